@@ -26,7 +26,7 @@ async function startBrowsing(pages: Record<string, string>) {
     await page.evaluate(url => qiwu.browser.newTab(url), site.origin + path);
     return (await app.page(title)).page;
   };
-  return { app, page, window, open };
+  return { app, page, window, open, site };
 }
 const tabTitles = (page: Page) => page.evaluate(async () => (await qiwu.browser.getState()).tabs.map(({ title }) => title));
 const typeInto = async ({ desktop }: RunningApp, text: string) => {
@@ -160,4 +160,33 @@ test.runIf(isOnElectron)('a form that goes on to its next field notices it in a 
   }
   expect(JSON.parse((await running).result ?? '{}')).toMatchObject({ ok: true });
   await expect.poll(() => page.inputValue('#own')).toBe('a'.repeat(letters));
+});
+
+test.runIf(isOnElectron)('each row of a run gets all its windows, and the user’s tab stays in front', async () => {
+  const { app, page, site } = await startBrowsing({
+    '/order': `<title>订单</title><a href="#" onclick="window.open('/result', 'result', 'width=500,height=300'); window.open('/copy', 'copy')">保存</a>`,
+    '/result': '<title>结果</title>',
+    '/copy': '<title>附单</title>',
+    '/notes': '<title>笔记</title>',
+  });
+  await using _app = app;
+  const steps = [
+    { id: 'open', action: 'navigate', url: `${site.origin}/order` },
+    { id: 'save', action: 'click', locator: { text: '保存' } },
+    { id: 'window', action: 'tab', command: 'wait-new' },
+  ];
+  const run = async (rows: number) => {
+    const batchRows = Array.from({ length: rows }, (_, row) => ({ row }));
+    const answer = await page.evaluate(spec => qiwu.browser.runSkill(spec), JSON.stringify({ steps, runtime: { batchRows } }));
+    return JSON.parse(answer.result ?? '{}').ok;
+  };
+  const loaded = (path: string) => site.requests.filter(request => request === `GET ${path}`).length;
+  expect(await run(5)).toBe(true);
+  const next = run(2);
+  await expect.poll(() => loaded('/order')).toBe(6);
+  const { id } = await page.evaluate(url => qiwu.browser.newTab(url), `${site.origin}/notes`);
+  expect(await next).toBe(true);
+  expect(await page.evaluate(async () => (await qiwu.browser.getState()).activeId)).toBe(id);
+  expect([loaded('/result'), loaded('/copy')]).toEqual([7, 7]);
+  expect((await tabTitles(page)).filter(title => title === '订单')).toHaveLength(1);
 });

@@ -16,7 +16,7 @@ test.for<[string, string, string[]]>([
     'Element: two messages',
     `<div class="el-message el-message--error" role="alert"><i class="el-icon el-message__icon"></i><p class="el-message__content">库存不足</p></div>
      <div class="el-message el-message--success" role="alert"><p class="el-message__content">保存成功</p></div>`,
-    ['notice success 保存成功', 'notice error 库存不足'],
+    ['notice error 库存不足', 'notice success 保存成功'],
   ],
   [
     'Element: a question is no message',
@@ -57,7 +57,7 @@ test.for<[string, string, string[]]>([
     'Element: a field whose message is announced',
     `<form><div role="alert">保存失败</div><div class="el-form-item is-error"><label>手机</label><div><input>
       <div class="el-form-item__error" role="alert">格式不对</div></div></div><input><button>保存</button></form>`,
-    ['notice error 格式不对', 'notice  保存失败', 'field error 格式不对'],
+    ['notice  保存失败', 'notice error 格式不对', 'field error 格式不对'],
   ],
   ['red words below a field', '<input><span style="color: #f00">邮箱格式不正确</span>', ['field error 邮箱格式不正确']],
   [

@@ -52,8 +52,10 @@ function isBesideField({ parentElement }: Element): boolean {
 }
 
 function readNotices(all: Element[]): SiteMessage[] {
+  const outermost = all.filter(notice => !all.some(other => other !== notice && other.contains(notice)));
   // In a message box, the reason stands below the title.
-  return all.toReversed().flatMap((notice): SiteMessage[] => {
+  const reasonsFirst = outermost.flatMap(box => all.filter(notice => box.contains(notice)).toReversed());
+  return reasonsFirst.flatMap((notice): SiteMessage[] => {
     const text = textOf(notice);
     const isOutside = all.some(other => other !== notice && notice.contains(other) && textOf(other));
     if (!withoutButtons(notice) || text.length > maxLength || isOutside) return [];

@@ -17,14 +17,14 @@ const frontBefore = new WeakMap<WebContents, WebContents>();
 
 /**
  * The tab in which automation opens addresses. What the user types elsewhere would be lost if it loaded them there, so it has a tab of its own,
- * until the user types in that one too, or it is no longer fit. An empty tab will do.
+ * until the user types in that one too. An empty tab will do.
  */
-export function createTabForAutomation(tabs: Tabs, isFit: (own: BrowsedPage) => boolean = () => true) {
+export function createTabForAutomation(tabs: Tabs) {
   let own: BrowsedPage | undefined;
   let isTypedIn = false;
   return (open: () => BrowsedPage): WebContents => {
     const active = tabs.active();
-    if (own && !isTypedIn && tabs.all().includes(own) && isFit(own)) {
+    if (own && !isTypedIn && tabs.all().includes(own)) {
       if (own !== active) tabs.activate(own);
     } else {
       const page = active?.url === '' ? active : open();

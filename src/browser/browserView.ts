@@ -19,6 +19,7 @@ import { createRoute } from './route';
 import type { BrowserSession } from './session';
 import { createStage, type Stage, tabsOwner } from './stage';
 import { createTabs, type Tabs } from './tabs';
+import { isTaskPage } from './taskPage';
 import { closeTabIfAllowed, createTabsOfUsers, createUserFacade, describeTabs, openTab } from './userTabs';
 import { batched } from './waiting';
 import { createZoom, toZoomFactor } from './zoom';
@@ -81,7 +82,7 @@ export function createBrowserView(deps: BrowserViewDeps) {
   }
   const zoom = createUserZoom(deps, { tabs, stage, activePage, onChange: pushTabs });
   const choosers = createFileChooserGuard({ ipc, log, recorder, isOwnPage, activePage, isRoutedPage: page => page === route.page() });
-  recordDownloads(session, page => isOwnPage(page) && recorder()?.isRecording() === true, notifyRecorder);
+  recordDownloads(session, page => isOwnPage(page) && !isTaskPage(page) && recorder()?.isRecording() === true, notifyRecorder);
   const setAiDownloadHandler = offerAiDownloads(session, { isOwn: isOwnPage, routed: route.page });
 
   handleTabs(ipc, tabs, zoom.user, page => notifyRecorder(hooks => hooks.onUserNavigation(page.id)));

@@ -1,3 +1,4 @@
+import { webContents } from 'electron';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { browserBridge } from '../../common/bridge/browser';
 import { type Site, startSite } from '../../tests/support/site';
@@ -13,6 +14,7 @@ beforeAll(async () => {
     '/': '<title>主界面</title>',
     '/a': '<title>甲</title>',
     '/b': '<title>乙</title>',
+    '/slow': { delayMs: 2000 },
     '/moved': '<title>转</title><script>location.replace("/b")</script>',
   });
   browser = await startTestBrowser(`${site.origin}/`);
@@ -106,12 +108,13 @@ test('automation opens addresses in a tab of its own, until the user types there
   expect(own.getURL()).toBe(`${site.origin}/b`);
 });
 
-test('a run begins in a tab whose windows are new', async () => {
-  const { browserView } = browser;
-  const first = browserView.tabForRun!()!;
-  await browserView.navigatePage!(first, `${site.origin}/a`);
-  expect(browserView.tabForRun!()).toBe(first);
-  await first.executeJavaScript(`open('/b', 'result'); 0`, true);
-  await expect.poll(() => browserView.tabsOpenedBy!(first)).toHaveLength(1);
-  expect(browserView.tabForRun!()).not.toBe(first);
+test('a run doesn’t take the tab in which the user has just opened an address from the home page', async () => {
+  const { ask, browserView } = browser;
+  const { id } = await ask(browserBridge.newTab);
+  const page = webContents.fromId(id!)!;
+  await expect.poll(() => page.getURL()).toContain(BROWSER_HOME_URL);
+  await expect.poll(() => page.isLoading()).toBe(false);
+  await page.executeJavaScript(`location.href = '${site.origin}/slow'; 0`, true);
+  await expect.poll(() => site.requests).toContain('GET /slow');
+  expect(browserView.tabForRun!()).not.toBe(page);
 });

@@ -23,8 +23,9 @@ export interface BrowserViewFacade {
   /** Only available on a task's own browser. */
   getOwnerWindow?(): BrowserWindow;
   listAutomationTabs(): AutomationTab[];
-  openAutomationTab(url?: string): Promise<AutomationTab | undefined>;
-  switchAutomationTab(id: string): Promise<AutomationTab | undefined>;
+  /** In the main window's browser, `isShown` can leave the user's tab in front, here and in `switchAutomationTab`. */
+  openAutomationTab(url?: string, isShown?: boolean): Promise<AutomationTab | undefined>;
+  switchAutomationTab(id: string, isShown?: boolean): Promise<AutomationTab | undefined>;
   closeAutomationTab(id: string): Promise<AutomationTab | undefined>;
   /** Waits for the page to load, up to a time limit. In the main window's browser, a page on which the user works stays. */
   navigateActiveOrNew(url: string, newTab?: boolean): Promise<string>;
@@ -46,7 +47,7 @@ interface TabActions {
   getActiveWebContents(): WebContents | null;
   /** What this browser tells of a tab beyond the usual. */
   details?(page: BrowsedPage): Partial<AutomationTab>;
-  open(url: string): BrowsedPage | Promise<BrowsedPage>;
+  open(url: string, isShown: boolean): BrowsedPage | Promise<BrowsedPage>;
   /** Runs after the tab has become the active one. */
   onSwitched?(page: BrowsedPage): void;
   close(page: BrowsedPage | undefined): void;
@@ -70,13 +71,14 @@ export function automateTabs(tabs: Tabs, { getActiveWebContents, details, open, 
     getActiveWebContents,
     getActiveTabUrl: () => urlOf(getActiveWebContents()),
     listAutomationTabs: () => tabs.all().map(describe),
-    async openAutomationTab(url = '') {
-      const page = await open(url);
+    async openAutomationTab(url = '', isShown = true) {
+      const page = await open(url, isShown);
       return tabs.all().includes(page) ? describe(page) : undefined;
     },
-    async switchAutomationTab(id: string) {
+    async switchAutomationTab(id: string, isShown = true) {
       const page = tabs.find(id);
       if (!page) throw new Error(unknownTab);
+      if (!isShown) return describe(page);
       tabs.activate(page);
       onSwitched?.(page);
       return activeRecord();

@@ -26,7 +26,7 @@ export { browsedPagePreferences, watchBrowsedPage } from './pages';
 export { guardPermissions } from './permissions';
 export type { RecorderHooks } from './recorderHooks';
 export type { BrowserSession, DownloadTaker } from './session';
-export { createTaskPage, isTaskPage } from './taskPage';
+export { createTaskPage, isTaskPage, reportAct } from './taskPage';
 export { isPress } from './userInput';
 
 interface BrowserDeps {

@@ -10,6 +10,7 @@ import { isBrowserHomeUrl } from './home';
 import { handleLeaving, leave } from './leaving';
 import { forgetWindowName, reportOpened } from './openedWindows';
 import { answerLikeOpener, handlePageDialogs } from './pageDialogs';
+import { hearActs } from './taskPage';
 import { isPress } from './userInput';
 
 /** Cookies and sign-ins that the user's tabs and every automation share. */
@@ -68,7 +69,7 @@ export interface BrowsedPage {
 export interface WantedWindow {
   url: string;
   inBackground: boolean;
-  /** True for the first window opened after a key press or click in the page. */
+  /** True for the first window opened after a key press or click in the page, by its user or a task. */
   isAskedFor: boolean;
 }
 
@@ -167,8 +168,8 @@ function follow(page: BrowsedPage, { onChange, onNavigate, onNewWindow, onClosed
     changed({ loading: false, url: place(), title });
   });
   contents.on('did-start-navigation', ({ url, isMainFrame, isSameDocument, initiator }) => {
-    // Show the address of a page-initiated navigation only after it commits; otherwise a page could spoof the address field.
-    if (isMainFrame && !isSameDocument && (!initiator || !contents.getURL())) changed({ url: place(url) });
+    // Show the address of a page-initiated navigation only after it commits; otherwise a page could spoof the address field. The home page can't.
+    if (isMainFrame && !isSameDocument && (!initiator || !place())) changed({ url: place(url) });
   });
   contents.on('page-title-updated', (_event, title) => changed({ title: page.url ? title : '' }));
   contents.on('page-favicon-updated', (_event, icons) => changed({ favicon: icons.find(isWebAddress) ?? '' }));
@@ -196,6 +197,9 @@ function follow(page: BrowsedPage, { onChange, onNavigate, onNewWindow, onClosed
   let isPressed = false;
   contents.on('input-event', (_event, { type }) => {
     if (isPress(type)) isPressed = true;
+  });
+  hearActs(contents, () => {
+    isPressed = true;
   });
   contents.setWindowOpenHandler(({ url, disposition }) => {
     const take = onNewWindow?.({ url, inBackground: disposition === 'background-tab', isAskedFor: isPressed }, page);

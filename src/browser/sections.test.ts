@@ -8,6 +8,7 @@ import { browserBridge } from '../../common/bridge/browser';
 import { pageBridge } from '../../common/browser/pageBridge';
 import { type Site, startSite } from '../../tests/support/site';
 import { callInPage } from '../callInPage';
+import { createTaskPage } from './taskPage';
 import { startTestBrowser, type TestBrowser } from './testing/browser';
 
 const folder = mkdtempSync(join(tmpdir(), 'browser-'));
@@ -312,9 +313,13 @@ test('a download goes to the recorder, else to the AI', async () => {
   recorder.isRecording.mockReturnValue(true);
   await download();
   await expect.poll(() => recorder.onDownloadTriggered.mock.calls).toEqual([[page.id, address('/file')]]);
-  recorder.isRecording.mockReturnValue(false);
+  const task = createTaskPage();
+  task.follow(page); // the user is teaching something on another page
   await download();
   await expect.poll(() => existsSync(path)).toBe(true);
+  expect(recorder.onDownloadTriggered).toHaveBeenCalledTimes(1);
+  task.follow(undefined);
+  recorder.isRecording.mockReturnValue(false);
   expect(takeOver.mock.calls).toMatchObject([[{ fileName: 'data.csv', url: address('/file') }]]);
 
   // A popup opened only for the download closes itself, and the download still completes.

@@ -1,6 +1,7 @@
 import type { WebContents } from 'electron';
 import { isWebAddress } from '../../common/browser/address';
 import type { BrowsedPage, OpenPage, PageEvents, TakeWindow, WantedWindow } from './pages';
+import { hearActs } from './taskPage';
 
 export type ActivationReason = 'switch' | 'popup' | 'open' | 'closed';
 
@@ -35,6 +36,10 @@ export function createTabs({ openPage, onChange, onOpened, onActivated, onNaviga
   function open(address: string, { activate = true, reason = 'open' as ActivationReason } = {}, made?: WebContents) {
     const page = openPage({ onChange, onNavigate, onNewWindow, onClosed, onShortcut }, made);
     tabs = [...tabs, page];
+    // A click can open several windows, and those can open more. A task clicks so often that it would reach the limit.
+    hearActs(page.contents, () => {
+      recentPopups = [];
+    });
     onOpened?.(page, address);
     if (activate || !active) setActive(page, reason);
     else onChange();

@@ -7,6 +7,12 @@ const listeners = new WeakMap<WebContents, () => void>();
 
 export const isTaskPage = (page: WebContents) => Boolean(tasks.get(page));
 
+const acted = 'qiwu-task-acted';
+
+/** Call when a task clicks or types in a page, which may then open windows as it does for its user. */
+export const reportAct = (page: WebContents) => void (page as NodeJS.EventEmitter).emit(acted);
+export const hearActs = (page: WebContents, hear: () => void) => void (page as NodeJS.EventEmitter).on(acted, hear);
+
 /** Calls `onChange` when a task begins or ends to work on the page. */
 export const watchTasks = (page: WebContents, onChange: () => void) => void listeners.set(page, onChange);
 

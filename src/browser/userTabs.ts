@@ -1,5 +1,6 @@
 import type { WebContents } from 'electron';
 import type { BrowserTabsState } from '../../common/bridge/browser';
+import { callInFrame } from '../callInPage';
 import { createTabForAutomation, loadSignedIn } from './automationTab';
 import { automateTabs, type BrowserViewFacade } from './facade';
 import { homeAddress, normalizeAddress } from './home';
@@ -16,8 +17,8 @@ export function addressToLoad(input: unknown) {
   return address === normalizeAddress('') ? homeAddress : address;
 }
 
-export function openTab(tabs: Tabs, address = homeAddress) {
-  const page = tabs.open(address);
+export function openTab(tabs: Tabs, address = homeAddress, activate = true) {
+  const page = tabs.open(address, { activate });
   page.contents.loadURL(address).catch(() => {}); // the page displays the load error
   return page;
 }
@@ -74,6 +75,14 @@ export const describeTabs = (tabs: Tabs, zoomFactor: number): BrowserTabsState =
   })),
 });
 
+/** A run waits for the windows that its page opens. Those still open from the last run would be used again in their place if they kept their names. */
+function forgetNames(tabs: Tabs, opener: WebContents) {
+  for (const { contents } of tabs.openedBy(opener)) {
+    callInFrame(contents, `window.name = ''`).catch(() => {}); // it has just closed
+    forgetNames(tabs, contents);
+  }
+}
+
 interface FacadeOptions extends Pick<BrowserViewFacade, 'getActiveWebContents' | 'lockFitWidth'> {
   isAvailable(): boolean;
   routedPage(): WebContents | undefined;
@@ -85,17 +94,21 @@ export function createUserFacade(
   { getActiveWebContents, lockFitWidth, isAvailable, routedPage }: FacadeOptions,
 ): BrowserViewFacade {
   const tabForAi = createTabForAutomation(tabs);
-  // A run waits for the windows that its page opens. One that is still open from the last run would be used again in their place.
-  const tabForRuns = createTabForAutomation(tabs, ({ contents }) => tabs.openedBy(contents).length === 0);
+  const tabForRuns = createTabForAutomation(tabs);
+  function beginRun() {
+    const page = tabForRuns(() => openTab(tabs));
+    forgetNames(tabs, page);
+    return page;
+  }
   return {
     ...automateTabs(tabs, {
       getActiveWebContents,
-      open: url => openTab(tabs, addressToLoad(url)),
+      open: (url, isShown) => openTab(tabs, addressToLoad(url), isShown),
       close: page => page && closeTab(tabs, page),
     }),
     lockFitWidth,
     tabsOpenedBy: page => tabs.openedBy(page).map(({ contents }) => contents),
-    tabForRun: () => routedPage() ?? (isAvailable() ? tabForRuns(() => openTab(tabs)) : undefined),
+    tabForRun: () => routedPage() ?? (isAvailable() ? beginRun() : undefined),
     async navigatePage(page, url) {
       await loadSignedIn(loadMs, page, addressToLoad(url));
       return normalizeAddress(url);

@@ -5,6 +5,7 @@ import { addressOf } from './transport';
 /**
  * The user's browser as a run sees it: the run keeps the tab on which it started, whatever the user looks at meanwhile. It changes to another
  * one only by its own steps, or when its page opens a window. If it begins by opening an address, that isn't the tab in which the user works.
+ * The tab in front changes with it only while that is the run's: the user may be writing in another one.
  */
 export function keepOwnTab(browser: BrowserViewFacade, opensAddress = false): BrowserViewFacade {
   const { tabsOpenedBy, navigatePage } = browser;
@@ -35,6 +36,9 @@ export function keepOwnTab(browser: BrowserViewFacade, opensAddress = false): Br
     own = (tab && webContents.fromId(Number(tab.id))) || own;
     return tab;
   }
+  const markOwn = (tab: AutomationTab | undefined) => tab && markActive(tab);
+  const isInFront = () => browser.listAutomationTabs().some(({ id, active }) => active && Number(id) === current()?.id);
+  const switchTo = async (id: string) => markOwn(moveTo(await browser.switchAutomationTab(id, isInFront())));
   const markActive = (tab: AutomationTab) => ({ ...tab, active: Number(tab.id) === current()?.id });
 
   return {
@@ -48,19 +52,23 @@ export function keepOwnTab(browser: BrowserViewFacade, opensAddress = false): Br
       return openedBySteps.has(id) || [...opened].some(page => String(page.id) === id);
     },
     async openAutomationTab(url) {
-      const tab = await browser.openAutomationTab(url);
+      const opener = current();
+      const tab = await browser.openAutomationTab(url, isInFront());
       if (tab) openedBySteps.add(tab.id);
-      return moveTo(tab);
+      if (tab && opener) openers.push(opener);
+      return markOwn(moveTo(tab));
     },
-    switchAutomationTab: async id => moveTo(await browser.switchAutomationTab(id)),
+    switchAutomationTab: switchTo,
     async closeAutomationTab(id) {
+      const tabs = browser.listAutomationTabs();
+      const before = openers.findLast(page => isOpen(page) && page.id !== Number(id) && tabs.some(tab => Number(tab.id) === page.id));
+      if (before && current()?.id === Number(id)) await switchTo(String(before.id));
       const left = await browser.closeAutomationTab(id);
-      return current()?.id === Number(id)
-        ? moveTo(left)
-        : browser
-            .listAutomationTabs()
-            .map(markActive)
-            .find(({ active }) => active);
+      if (current()?.id === Number(id)) moveTo(left);
+      return browser
+        .listAutomationTabs()
+        .map(markActive)
+        .find(({ active }) => active);
     },
     async navigateActiveOrNew(url, newTab) {
       const page = newTab ? null : current();

@@ -3,7 +3,7 @@ import type { WebContents, WebFrameMain } from 'electron';
 import { blankFrameSelector } from '../../common/locator';
 import { originOf } from '../../common/originOf';
 import { operationActs, type PageAnswer, type PageOperation, type PageOperationKind } from '../../common/skill/pageOperations';
-import { dialogClosed } from '../browser';
+import { dialogClosed, reportAct } from '../browser';
 import { callInFrame, DocumentGoneError } from '../callInPage';
 import { keptPageCall, pageCall } from '../pageScript';
 import { TimeoutError, withTimeout } from '../withTimeout';
@@ -173,6 +173,7 @@ async function callOnce<Kind extends PageOperationKind>(
   // The page could see the secret in the call, and change what its site is compared with there.
   const refusal = refuseSite?.(origin);
   if (refusal) return { status: 'foreign-site', error: refusal };
+  if (operationActs[operation.kind]) reportAct(page);
   const ask = (code: string) => callInFrame<PageAnswer<Kind> | undefined>(page, code, { frame, userGesture: true });
   const { again, first } = keptPageCall('pageOperation', operation);
   const answer = refuseSite

@@ -108,7 +108,11 @@ function OpenDialog({ session, canJoinEnterprise, onClose, onSaved, onEnterprise
           label="昵称"
           value={name}
           onChange={event => setName(event.target.value)}
-          onKeyDown={event => event.key === 'Enter' && !isComposing(event) && save()}
+          onKeyDown={event => {
+            if (event.key !== 'Enter' || isComposing(event)) return;
+            event.preventDefault(); // it would go on to the next field
+            save();
+          }}
           slotProps={{ htmlInput: { maxLength: 40 } }}
         />
         {canJoinEnterprise && (
