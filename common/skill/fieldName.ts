@@ -20,6 +20,34 @@ export const lastingWords = (name: string) =>
     .replace(/(\p{Script=Han}{2,})\s.*$/u, '$1')
     .replace(/\P{L}/gu, '');
 
+/**
+ * The names of the fields that share a line without labels. Old pages write one for each, before all of them or behind, and perhaps a heading for
+ * the whole line.
+ */
+export const namesInLine = (line: string) => asName(line.replace(/^[^:：]*[:：](?!.*[:：])/s, '')).split(' ');
+
+/** How many siblings and how much text of its surroundings a recording has. */
+const [maxSiblings, maxLine] = [6, 60];
+const pathOf = ({ xpath, fallbacks }: Partial<ElementLocator>) => xpath ?? recordOf<ElementLocator>(listOf(fallbacks).at(-1)).xpath ?? '';
+
+/**
+ * The name of a recorded tick box that shares its line with others: the caption that the recorder finds is that of the box before it. Empty if the
+ * names can't be told apart, undefined for any other field.
+ */
+export function nameOfBox(field: Partial<ElementLocator> = {}, ui?: Partial<UiSnapshot> | null): string | undefined {
+  const { inputType, siblings, ancestors } = ui ?? {};
+  const around = listOf(siblings).map(one => recordOf(one));
+  const inputs = around.filter(({ tag, w }) => tag === 'input' && w !== 0);
+  const line = textOf(recordOf(listOf(ancestors)[0]).text);
+  const target = around.find(({ isTarget }) => isTarget) ?? inputs[0];
+  if (inputType !== 'checkbox' || inputs.length < 2 || !line || target.tag !== 'input') return undefined;
+  const names = namesInLine(line);
+  const isCut = around.length === maxSiblings || line.length >= maxLine;
+  const isComplete = isCut ? names.length >= inputs.length : names.length === inputs.length;
+  const place = target.isTarget ? inputs.indexOf(target) : Number(/\/input\[(\d+)\]$/.exec(pathOf(field))?.[1]) - 1;
+  return (isComplete && names[place]) || '';
+}
+
 const isCaption = (text: string) => /\p{L}/u.test(text) && text.length <= 20;
 const control = /^(button|a|input|select|textarea)$/;
 
@@ -50,7 +78,7 @@ function textBeside({ siblings, ancestors }: Partial<UiSnapshot>, xpath = ''): s
  * be called like the one that has opened it.
  */
 export function shownNameOf(field: Partial<ElementLocator> = {}, ui?: Partial<UiSnapshot> | null, opener?: Partial<UiSnapshot>): string {
-  const { labelText, ariaLabel, placeholder, xpath, fallbacks } = field;
-  const names = [labelText, ui?.caption, ariaLabel, placeholder, opener?.caption].map(asName);
-  return names.find(subjectOf) ?? textBeside(ui ?? {}, xpath ?? recordOf<ElementLocator>(listOf(fallbacks).at(-1)).xpath);
+  const { labelText, ariaLabel, placeholder } = field;
+  const names = [labelText, nameOfBox(field, ui), ui?.caption, ariaLabel, placeholder, opener?.caption].map(asName);
+  return names.find(subjectOf) ?? textBeside(ui ?? {}, pathOf(field));
 }

@@ -73,6 +73,42 @@ export function isSameRecord(item: ListItem, now: { text?: string }): boolean {
 export const nameOf = ({ text }: { text?: string }) =>
   [...wordsOf(text)].filter((word, at) => at === 0 || isCode(word) || /[^\d./:_-]/.test(word)).join(' ');
 
+/** A date that says its year or its month, with its time of day. */
+const momentPattern =
+  /(?:(\d{4})[-/.年]|(?=\d{1,2}月|\d{2}-\d{2} \d{2}:))(\d{1,2})[-/.月](\d{1,2})日?(?:[ T]*(\d{1,2}):(\d{2})(?::\d{2})?)?/g;
+/** By which clocks may differ. */
+const toleranceMs = 5 * 60_000;
+
+/** The dates of a text as points in time; one without a time of day lasts until midnight. */
+function momentsOf(text: string, thisYear: number): Map<string, number> {
+  const moments = [...text.matchAll(momentPattern)];
+  return new Map(
+    moments.map(([moment, year, month, day, hour = 23, minute = 59]) => [
+      moment,
+      new Date(Number(year ?? thisYear), Number(month) - 1, Number(day), Number(hour), Number(minute)).getTime(),
+    ]),
+  );
+}
+
+/**
+ * Whether an item is another one than a finished one, from which it differs in numbers; undefined if they don't tell. What was done since `begunAt` can
+ * have given a finished one the time of that, but no earlier date.
+ */
+export function isAnother({ text: old = '' }: ListItem, { text = '' }: { text?: string }, begunAt: number): boolean | undefined {
+  const now = Date.now();
+  const known = momentsOf(old, new Date(now).getFullYear());
+  const added = [...momentsOf(text, new Date(now).getFullYear())].flatMap(([moment, at]) => (known.has(moment) ? [] : [at]));
+  if (added.some(at => at < begunAt - toleranceMs)) return true;
+  const differsInMore = old.replace(momentPattern, '') !== text.replace(momentPattern, '');
+  return differsInMore || added.some(at => at > now + toleranceMs) ? undefined : false;
+}
+
+const numbersOf = (text = '') => (text.match(/\d+/g) ?? []).join(' ');
+
+/** Whether a finished item is shown again with the numbers that it had before. */
+export const hasKeptNumbers = (old: ListItem, now: ListItem) =>
+  numbersOf(old.text) !== '' && numbersOf(old.text) === numbersOf(now.text) && isSameItem(old, now);
+
 /** Whether an item that resembles a known one lacks a number that is only the known one's, and so is another, such as somebody's next order. */
 export function hasOtherCode({ text, ownWords = [] }: ListItem, now: { text?: string }): boolean {
   const words = wordsOf(now.text);

@@ -186,7 +186,8 @@ export interface PageOperations {
   act: [Target & Action, ActionAnswer];
   dismissDialogs: [Place, Ok<{ closed: number; remaining: boolean }>];
   count: [Place & { over: ListSelector }, Ok<{ count: number }>];
-  listItems: [Place & { over: ListSelector; max: number }, Ok<{ items: ShownItem[]; total: number; record?: string }>];
+  /** `announced` is how many records the page says there are, on all pages; 0 if it doesn't. */
+  listItems: [Place & { over: ListSelector; max: number }, Ok<{ items: ShownItem[]; total: number; record?: string; announced: number }>];
   listState: [
     Place & { over: ListSelector } & WithBaseline,
     Ok<{ count: number; busy: boolean; loading: LoadingState; explicitEmpty: boolean }>,

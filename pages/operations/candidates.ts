@@ -1,8 +1,8 @@
 import type { LocatorAnchor } from '../../common/locator';
-import { lastingWords } from '../../common/skill/fieldName';
+import { lastingWords, namesInLine } from '../../common/skill/fieldName';
 import type { StepLocator } from '../../common/skill/pageOperations';
 import {
-  captionOf,
+  captionOf as captionBeside,
   compactText,
   contentOf,
   enteredField,
@@ -41,6 +41,18 @@ const typedInto =
   'textarea, input:not([type="submit" i], [type="button" i], [type="reset" i], [type="image" i], [type="checkbox" i], [type="radio" i])';
 const textPool = 'a, button, [role], input, select, textarea, [contenteditable="true"], li, td, th, span, div, label, i';
 const stableTextPool = 'a, button, [role], li, td, th, span, div, label';
+
+/** The name of a field as its user reads it. Tick boxes without a label share a line with their names. */
+function captionOf(field: Element): string {
+  const hasOwnLabel = !field.matches('input[type="checkbox" i]') || labelTextOf(field) !== '';
+  const line = hasOwnLabel ? null : field.parentElement;
+  if (!line) return captionBeside(field);
+  const inputs = queryAll(line, ':scope > input:not([type="hidden" i])');
+  const text = renderedText(line);
+  const names = namesInLine(text);
+  const ownName = names.length === inputs.length ? names[inputs.indexOf(field)] : '';
+  return text && inputs.length > 1 ? ownName : captionBeside(field) || ownName;
+}
 
 /** All that a selector matches inside a root, and the root itself. */
 export function withRoot(root: Root, selector: string): Element[] {
@@ -241,15 +253,32 @@ function isOnlyOne(field: Element, { css = '', caption, labelText, anchors, matc
   return alike.filter(one => one.matches(typedInto) && isShown(one)).length === 1;
 }
 
+/** Whether a record of the list around an item has fields of both names, which are then no names of records. */
+function areInOneRecord(names: string[], kind: keyof typeof nameOf, item: Root): boolean {
+  let place = item instanceof Element ? item : item.body;
+  while (place.parentElement?.childElementCount === 1) place = place.parentElement;
+  const words = names.map(lastingWords);
+  return Array.from(place.parentElement?.children ?? []).some(record => {
+    // Names are read only where they can be: lists are long.
+    const says = (name: string) =>
+      kind === 'placeholder' || kind === 'ariaLabel' || compactText(record.textContent, Number.POSITIVE_INFINITY).includes(name);
+    if (!names.every(says)) return false;
+    const shown = queryAll(record, fields).map(field => lastingWords(nameOf[kind](field)));
+    return words.every(name => shown.includes(name));
+  });
+}
+
 /** Whether a field is called otherwise than the recorded one, which isn't there then: this one only stands in its place, or has a similar name. */
 function isOtherField(field: Element, form: Form, root: Root): boolean {
   const taught = form.taught ?? form;
-  // In a list, the caption can be the record's name.
-  if (taught.scope === 'loopItem' || (ownName.test(form.css ?? '') && withRoot(field, form.css ?? '').includes(field))) return false;
+  if (ownName.test(form.css ?? '') && withRoot(field, form.css ?? '').includes(field)) return false;
+  const isInList = taught.scope === 'loopItem';
   const isRenamed = (kind: keyof typeof nameOf) => {
     const then = taught[kind];
     const now = then && nameOf[kind](field);
     if (!now || now === then || (kind === 'labelText' && isLabelled(field, then))) return false;
+    // In a list, the caption can be the record's name.
+    if (isInList) return differs(then, now) && areInOneRecord([then, now], kind, root);
     if (differs(then, now)) return !isOfRecord(now, field, taught);
     // Several fields whose names differ only in a number are told by it.
     const names = queryAll(root, fields).filter(isShown).map(nameOf[kind]);
@@ -259,7 +288,7 @@ function isOtherField(field: Element, form: Form, root: Root): boolean {
   const isRenamedField = taught.caption
     ? isRenamed('caption') || (isToggle(field) && isRenamed('labelText'))
     : isRenamed('labelText') || isRenamed('ariaLabel') || isRenamed('placeholder');
-  return isRenamedField && !isOnlyOne(field, taught);
+  return isRenamedField && (isInList || !isOnlyOne(field, taught));
 }
 
 function search(locator: Form, scope: Scope): Element[] {

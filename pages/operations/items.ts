@@ -3,6 +3,7 @@ import type { ListItem, ListSelector, PageOperations } from '../../common/skill/
 import { isVisible, partsOfRow, queryAll, recordCss, wholeRowOf } from '../locator';
 import { renderedText } from './candidates';
 import { memory } from './memory';
+import { bodyText } from './texts';
 
 const maxTextLength = 400;
 
@@ -51,13 +52,16 @@ const reader = (record = '') => {
   return { textOf, describe: (item: Element): ShownItem => ({ id: idOf(item), text: textOf(item) }) };
 };
 
+const announcement = /(?:共有?|总数|total)[:：\s]*(\d+)(?![\d\s]*页)/gi;
+
 export function listItems({ over, max }: PageOperations['listItems'][0]): PageOperations['listItems'][1] {
   const items = itemsOf(over);
   const shown = (record?: string) => items.slice(0, max).map(reader(record).describe);
   const known = shown(over.record);
   const hasTwins = new Set(known.map(({ text }) => text)).size < known.length;
   const record = over.record ?? (hasTwins ? recordCss(items) : undefined);
-  return { status: 'ok', items: record === over.record ? known : shown(record), total: items.length, record };
+  const announced = [...bodyText().matchAll(announcement)].reduce((sum, [, count]) => sum + Number(count), 0);
+  return { status: 'ok', items: record === over.record ? known : shown(record), total: items.length, record, announced };
 }
 
 /** The element of an item that was listed before, wherever it is now. */

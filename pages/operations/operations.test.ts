@@ -46,6 +46,22 @@ describe('a target', () => {
       { tag: 'button', css: 'button.next', matchPolicy: 'nth', matchIndex: 7 },
       { status: 'miss' },
     ],
+    ...(
+      [
+        ['is found where it has moved to', '急件 加急 含税', 'box1'],
+        ['is known where it is', '加急 含税', 'box0'],
+        ['is not replaced by the next one', '含税 开票', { status: 'miss' }],
+        ['nor by the only one left', '含税', { status: 'miss' }],
+      ] satisfies [string, string, string | Record<string, unknown>][]
+    ).map(([what, names, expected]): [string, string, StepLocator, string | Record<string, unknown>] => [
+      `a tick box whose name stands behind it ${what}`,
+      `<p>${names
+        .split(' ')
+        .map((name, place) => `<input type=checkbox id=box${place}>${name} `)
+        .join('')}</p>`,
+      { css: 'input:nth-of-type(1)', caption: '加急' },
+      expected,
+    ]),
     ['an anchor in the row selects the target', list + decoys, { ...claim, anchors: [rowAnchor('主播丙')] }, 'b2'],
     ...['近', '另一张'].map((name): [string, string, StepLocator, string] => [
       `of buttons that are equally near, the one in the card of its anchor is meant: ${name}`,
@@ -369,6 +385,24 @@ describe('an action', () => {
     expect(await ask(page, operation)).toMatchObject(expected);
     if (title !== undefined) expect(await page.title()).toBe(title);
   });
+});
+
+test.for<[string, string[], string, string[]]>([
+  ['a field that a record lacks isn’t replaced by its neighbour', ['折扣 <input> 备注 <input>', '备注 <input>'], '折扣', ['ok', 'miss']],
+  [
+    'nor is the answer to a question',
+    ['赠品 <input type=radio name=a>是 开票 <input type=radio name=b>是', '开票 <input type=radio name=b>是'],
+    '赠品',
+    ['ok', 'miss'],
+  ],
+  ['a field may be called like its record', ['张三 <input>', '李四 <input>', '李四 <input>'], '张三', ['ok', 'ok', 'ok']],
+])('in a list, %s', async ([, records, caption, expected], { page }) => {
+  await page.setContent(
+    records.map(record => `<div class=item><p>${record.replace(' 备注', '<p>备注').replace(' 开票', '<p>开票')}</div>`).join(''),
+  );
+  const locator: StepLocator = { css: 'input', scope: 'loopItem', caption };
+  const acts = records.map((_, index) => ask(page, { kind: 'act', action: 'click', item: { over: { css: '.item' }, index }, locator }));
+  expect((await Promise.all(acts)).map(({ status }) => status)).toEqual(expected);
 });
 
 const ownTable = (name: string, cell: string) => `<div class="${name}"><table><tbody><tr>${cell}</table></div>`;

@@ -16,9 +16,16 @@ import {
 } from './testing/everydaySites';
 import { setUpRunner } from './testing/run';
 
+/** The requests of three people, twice. */
+const requests = (number: (at: number) => string) => [1, 2, 3, 4, 5, 6].map(at => `${['张三', '李四', '王五'][at % 3]} 出差 ${number(at)}`);
+
 /** A list of pending work that shows the first few; what is done disappears. */
-const vanishing = (names: string[], shown: number) => `<ul id=list></ul><script>let names = ${JSON.stringify(names)};
-  const draw = () => { list.innerHTML = names.slice(0, ${shown}).map(name => '<li><b>' + name + '</b> ' + (name.includes('已通过') ? '' : '<button onclick="done(this)">通过</button>') + '</li>').join(''); }; draw();
+const vanishing = (
+  names: string[],
+  shown: number,
+  more = '',
+) => `<ul id=list></ul><p id=more></p><script>let names = ${JSON.stringify(names)};
+  const draw = () => { more.textContent = ${more || "''"}; list.innerHTML = names.slice(0, ${shown}).map(name => '<li><b>' + name + '</b> ' + (name.includes('已通过') ? '' : '<button onclick="done(this)">通过</button>') + '</li>').join(''); }; draw();
   function done(button) { const name = button.parentNode.querySelector('b').textContent; ${send('name')}; names = names.filter(one => one !== name); draw(); }</script>`;
 
 /** The same with cards, which the page uses again for other records, and an older task that repeats only their rows of buttons. */
@@ -252,6 +259,29 @@ const sites: Record<string, EverydaySite> = {
     received: ['张三 事假 1 天', '李四 事假 1 天', '张三 病假 2 天'],
     told: '执行完成',
   },
+  'nor when only their dates differ': {
+    pages: {
+      '/a': vanishing(
+        requests(at => `2025-12-0${at}`),
+        2,
+      ),
+    },
+    steps: [open('/a'), loop(['ok'], { until: { next: { text: '下一页' } } }), click('ok', '通过', inItem('通过'))],
+    received: requests(at => `2025-12-0${at}`),
+    told: '执行完成',
+  },
+  'nor when only their amounts differ, in a list that gets shorter': {
+    pages: {
+      '/a': vanishing(
+        requests(at => `${at}50 元`),
+        2,
+        "'共 ' + names.length + ' 条'",
+      ),
+    },
+    steps: [open('/a'), loop(['ok'], { until: { next: { text: '下一页' } } }), click('ok', '通过', inItem('通过'))],
+    received: requests(at => `${at}50 元`),
+    told: '执行完成',
+  },
   'without further pages, what moves up is left, and the user is told': {
     pages: { '/a': vanishing(counted(1, 5), 2) },
     steps: [open('/a'), loop(['ok']), click('ok', '通过', inItem('通过'))],
@@ -321,7 +351,7 @@ const sites: Record<string, EverydaySite> = {
       '白茶 库存 4',
       '红茶 库存 5',
     ]),
-    told: /^执行完成：处理过的又出现了 \d 条（只有数字变了），没有重复处理$/,
+    told: /^成果待确认：有 \d 条和处理过的只差数字，无法判断是不是同一条，没有处理，请核对$/,
   },
   'pages that draw only what is in view': {
     pages: {
@@ -355,6 +385,25 @@ const sites: Record<string, EverydaySite> = {
     steps: [open('/a'), loop(['ok']), click('ok', '通过', inItem('通过'))],
     received: ['A1', 'A2', 'A3'],
     told: '部分任务已完成：步骤「逐条处理」执行失败：第 1 条：网站没有接受：余额不足；第 3 条：网站没有接受：单据已被锁定',
+  },
+  'a lost answer is told, although the next records succeed': {
+    pages: {
+      '/a': list(['A1', 'A2', 'A3'], ' <button onclick="done(this)">通过</button>', '<p id=note role=alert></p>').replace(
+        '</script>',
+        `async function done(button) { const name = button.parentNode.querySelector('b').textContent; const answer = await fetch('/do/' + name, { method: 'POST' }); note.textContent = answer.ok ? '操作成功' : '网络错误'; }</script>`,
+      ),
+      '/do/A1': '{"code":0}',
+      '/do/A2': { status: 504 },
+      '/do/A3': '{"code":0}',
+    },
+    steps: [
+      open('/a'),
+      loop(['ok']),
+      click('ok', '通过', { ...inItem('通过') }),
+      { id: 'end', action: 'verify', assertion: 'textContains', expectText: '操作成功', severity: 'confirm' },
+    ],
+    received: ['A1', 'A2', 'A3'],
+    told: /^成果待确认：第 2 条/,
   },
   'rows that change their status are processed once': {
     pages: {

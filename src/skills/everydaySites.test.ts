@@ -745,6 +745,16 @@ const sites: Record<string, EverydaySite> = {
     received: ['宁波海丰7号店', '宁波海丰8号店', '温州瓯江4号店'],
     told: '执行完成：3 条全部执行成功',
   },
+  'the entries of a list arrive late': {
+    pages: {
+      '/a': `<button id=city onclick="setTimeout(() => { list.innerHTML = '<li>杭州</li><li>宁波</li>'; }, 2000)">城市</button><ul id=list></ul><script>
+        list.onclick = ({ target }) => { ${send('target.textContent')}; list.innerHTML = ''; };</script>`,
+    },
+    steps: [open('/a'), click('city', '城市'), { id: 'choose', action: 'click', locator: { tag: 'li', domText: '{{n}}' } }],
+    rows: [{ n: '杭州' }, { n: '宁波' }],
+    received: ['杭州', '宁波'],
+    told: '执行完成：2 条全部执行成功',
+  },
   'a suggestion is shown only while its field has the focus, and says more than the code that was typed': {
     pages: {
       '/a': `<input id=q><ul id=list class=autocomplete></ul><script>

@@ -6,7 +6,7 @@ import { maybeEscalateFailedStep } from './escalation';
 import { createListMemory } from './listMemory';
 import { createListPages, note, type Pass, pageNumber, type RunStep } from './listPages';
 import { progressIntent } from './progress';
-import { isMissingInItem } from './ready';
+import { hasUsableLocator, isMissingInItem } from './ready';
 import { bodyOf, createShownList, haveLeft, itemsMovedUp, listOfStep, maxItems, seemsToChange, sharesItem } from './shownList';
 import { finalAnswer, isRefused } from './siteAnswer';
 import type { Flow, Narrowing, SkillRun } from './skillRun';
@@ -49,24 +49,24 @@ export function nextLocatorAfter({ spec, byId, bodyIds }: Flow, current: Browser
       const first = byId.get(String(step.body?.[0]))?.locator;
       if (first) return first;
       if (step.over?.css || step.over?.text) return { css: step.over.css, text: step.over.text };
-    } else if (step.locator?.text || step.locator?.css || step.locator?.xpath) return step.locator;
+    } else if (hasUsableLocator(step.locator)) return step.locator;
   }
   return undefined;
 }
 
 /** Iterates over a list, page by page, and runs the body for each item. */
 export async function runOneFilter(pass: Pass): Promise<void> {
-  const memory = createListMemory();
-  await runPages(pass, memory);
+  const list = createShownList(pass.step, pass.run);
+  const memory = createListMemory(list.counts);
+  await runPages(pass, list, memory);
   const similar = memory.similar();
-  if (similar > 0) note(pass, 'similar', '处理过的又出现了，没有重复处理', { similar });
+  if (similar > 0 && pass.step.until?.next) note(pass, 'similar', '和处理过的只差数字，没有处理', { similar });
 }
 
 type ListMemory = ReturnType<typeof createListMemory>;
 
-async function runPages(pass: Pass, memory: ListMemory): Promise<void> {
+async function runPages(pass: Pass, list: ReturnType<typeof createShownList>, memory: ListMemory): Promise<void> {
   const { step, run } = pass;
-  const list = createShownList(step, run);
   const { next, fail, turnPage, isLost, jumpToStart, readFirstPage } = createListPages(pass, list);
   const { only } = run;
   const mayPage = next && step.mode !== 'nth' && !(Array.isArray(only.indexes) && only.indexes.length > 0);
@@ -218,7 +218,7 @@ async function runPage(
     const isNextPage = memory.hasGoneBack(last, shown) && (await holds(last)) === false;
     if (isNextPage) shown = (await list.read()).items;
     if (isElsewhere(run, at, shown, known)) return false;
-    let movedUp = memory.newIn(isNextPage ? shown : itemsMovedUp(known, shown, finishedLeave), turns && finishedLeave);
+    let movedUp = memory.newIn(isNextPage ? shown : itemsMovedUp(known, shown, finishedLeave));
     // Without further pages, only the records that were there at the beginning are wanted. Finished ones that have moved up aren't worth a word.
     if (!turns) {
       if (movedUp.length > 0 && !(await isMissing(pass, movedUp[0])))
@@ -226,7 +226,7 @@ async function runPage(
       return false;
     }
     finishedLeave ||= !isNextPage && shown.length > 0 && movedUp.length === shown.length; // nothing else is left of them
-    if (movedUp.length === 0) movedUp = memory.newIn((await list.readOn(shown, true)).items, finishedLeave);
+    if (movedUp.length === 0) movedUp = memory.newIn((await list.readOn(shown, true)).items);
     work = movedUp.filter(item => !seemsToChange(known, item));
     known.push(...work);
     const leftOut = movedUp.length - work.length;

@@ -1,39 +1,57 @@
-import { isNumbered, isSameItem, isSameRecord, nameOf, placeOfItem } from '../../common/skill/listItems';
+import { hasKeptNumbers, isAnother, isNumbered, isSameItem, isSameRecord, nameOf, placeOfItem } from '../../common/skill/listItems';
 import type { ListItem } from '../../common/skill/pageOperations';
 import { sharesItem, standsStill } from './shownList';
 
-/** Recognizes what a loop has dealt with when its list shows it again: sites sort lists anew, show their first page again or add to the last one. */
-export function createListMemory() {
+/**
+ * Recognizes what a loop has dealt with when its list shows it again: sites sort lists anew, show their first page again or add to the last one.
+ * `counts` tells how many records the whole list has had and has now, if that is known.
+ */
+export function createListMemory(counts: () => { first: number; now: number }) {
+  const begunAt = Date.now();
   const worked: ListItem[] = [];
   const pages: { sig: string; items: ListItem[] }[] = [];
   let hasMoved = false;
-  let finishedLeave = false;
-  /** What the worked-on records say apart from numbers. While each says something else, one that appears again has only changed. */
-  const names = new Set<string>();
-  /** Those that only seem to be finished ones, by their texts. */
+  let keepsNumbers = false;
+  /** The worked-on records by what they say apart from numbers. */
+  const byName = new Map<string, ListItem[]>();
+  /** Those that may be finished ones with other numbers, by their texts. */
   const similar = new Set<string>();
 
   const isOfEarlierPage = (item: ListItem) => pages.some(({ items }) => sharesItem(items, [item]));
+
   const isKnown = (item: ListItem) => worked.some(old => isSameRecord(old, item)) || isOfEarlierPage(item);
-  const hasChanged = (item: ListItem) => worked.length > 1 && names.size === worked.length && names.has(nameOf(item));
-  const isDone = (item: ListItem) => isKnown(item) || hasChanged(item);
+
+  /** Undefined if it can't be told. */
+  function isDone(item: ListItem): boolean | undefined {
+    if (isKnown(item)) return true;
+    const answers = (byName.get(nameOf(item)) ?? []).map(old => isAnother(old, item, begunAt));
+    if (answers.includes(false)) return true;
+    // Numbers tell records apart where finished ones keep them or disappear, and where several records have the same name.
+    const { first, now } = counts();
+    const areOthers = keepsNumbers || 2 * (first - now) >= worked.length || byName.size < worked.length || worked.length === 1;
+    if (areOthers || answers.every(Boolean)) return false;
+    return (first > 0 && worked.length >= first) || undefined;
+  }
 
   function undone(items: ListItem[]): ListItem[] {
-    const left = items.filter(item => !isDone(item));
-    if (finishedLeave) for (const item of items) if (!left.includes(item) && !isKnown(item)) similar.add(item.text ?? '');
-    return left;
+    return items.filter(item => {
+      const answer = isDone(item);
+      if (answer === undefined) similar.add(item.text ?? '');
+      return answer === false;
+    });
   }
 
   return {
     work(item: ListItem) {
       worked.push(item);
-      names.add(nameOf(item));
+      const name = nameOf(item);
+      byName.set(name, [...(byName.get(name) ?? []), item]);
+      similar.delete(item.text ?? '');
     },
     /** Whether an item may be a finished one, which has another status now. */
     seemsWorked: (item: ListItem) => worked.some(old => isSameItem(old, item)),
     /** Those of the items that have come to a page which haven't been dealt with. */
-    newIn(items: ListItem[], haveLeft: boolean): ListItem[] {
-      finishedLeave ||= haveLeft;
+    newIn(items: ListItem[]): ListItem[] {
       hasMoved ||= items.length > 0;
       return undone(items);
     },
@@ -41,6 +59,7 @@ export function createListMemory() {
     leave(sig: string, before: ListItem[], items: ListItem[]) {
       pages.push({ sig, items });
       hasMoved ||= !standsStill(before, items);
+      keepsNumbers ||= items.some(item => worked.some(old => hasKeptNumbers(old, item)));
     },
     isEarlierPage: (sig: string, items: ListItem[]) => pages.some(page => page.sig === sig && sharesItem(page.items, items)),
     /** The items of another page that haven't been dealt with. In a list that stands still, several records may say the same. */
@@ -54,7 +73,7 @@ export function createListMemory() {
     },
     /** Whether a list shows only what has been dealt with, and no longer an item that was on this page. */
     hasGoneBack: (item: ListItem, shown: ListItem[]) =>
-      pages.length > 0 && shown.length > 0 && !shown.some(one => isSameRecord(item, one)) && shown.every(isDone),
+      pages.length > 0 && shown.length > 0 && !shown.some(one => isSameRecord(item, one)) && shown.every(item => isDone(item) !== false),
     /** Whether what seems to be an item with another text is one of an earlier page. */
     isMistaken(item: ListItem, shown: ListItem[]): boolean {
       const found = shown[placeOfItem(item, shown)];

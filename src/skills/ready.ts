@@ -49,10 +49,10 @@ export async function readyToAct(step: BrowserSkillStep, run: SkillRun, page: We
   return isInDialog && !(await waitForDialog(run, page, step)) ? '等不到弹窗出现（上一步可能没成功打开弹窗）' : '';
 }
 
-function hasUsableLocator(locator?: StepLocator | null): boolean {
+export function hasUsableLocator(locator?: StepLocator | null): boolean {
   if (!locator || typeof locator !== 'object') return false;
-  const { css, text, textStable, xpath, placeholder, ariaLabel, labelText } = locator;
-  return [css, text, textStable, xpath, placeholder, ariaLabel, labelText].some(Boolean);
+  const { css, text, textStable, domText, xpath, placeholder, ariaLabel, labelText } = locator;
+  return [css, text, textStable, domText, xpath, placeholder, ariaLabel, labelText].some(Boolean);
 }
 
 /** Waits until an element matches the locator and stops moving. */

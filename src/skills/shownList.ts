@@ -36,10 +36,12 @@ interface ListPage {
 /** The list of a loop step as the run's page shows it. */
 export function createShownList(step: BrowserSkillStep, run: SkillRun) {
   const shown = () => listOfStep(step, run);
+  const announced: number[] = [];
 
   async function read(): Promise<ListPage> {
     const answer = await run.operate(run.page(), { kind: 'listItems', ...shown(), max: maxItems });
     if (answer.status !== 'ok') return { items: [], total: 0 };
+    announced[announced.length > 0 ? 1 : 0] = answer.announced;
     if (answer.record) step.over = { ...step.over, record: answer.record };
     return { items: rememberItems(shown().over, answer.items), total: answer.total };
   }
@@ -71,6 +73,8 @@ export function createShownList(step: BrowserSkillStep, run: SkillRun) {
   }
 
   return {
+    /** How many records the list has had and has now, on all pages; 0 if the page doesn't tell. */
+    counts: () => ({ first: announced[0] ?? 0, now: announced.at(-1) ?? 0 }),
     read,
     readOn,
     fingerprint,

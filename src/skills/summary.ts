@@ -25,16 +25,19 @@ function readTrace(trace: TraceEntry[]) {
   const checks: TraceEntry[] = [];
   const missed: TraceEntry[] = [];
   let isSetAlready = false;
+  /** The number of the list item that was processed last. */
+  let lastIteration: unknown;
   let doubts: TraceEntry[] = [];
   const failures: FailedStep[] = [];
 
   function read(entry: TraceEntry) {
+    lastIteration = entry.iteration ?? lastIteration;
     if (entry.doubt) doubts.push(entry);
     if (entry.doubt && entry.path === 'effect') return;
     if (entry.action === 'verify' && !entry.skipped) {
       checks.push(entry);
-      // What the author has chosen as proof counts more.
-      if (entry.outcomeReached === true) doubts = [];
+      // What the author has chosen as proof counts more, but after a list it proves only the last item.
+      if (entry.outcomeReached === true) doubts = doubts.filter(({ iteration }) => iteration !== undefined && iteration !== lastIteration);
       // A page reports no success if nothing had to be changed.
       else if (!isSetAlready || found.done + failures.length > 0 || !entry.needsConfirmation) missed.push(entry);
       return;
@@ -91,7 +94,7 @@ export function summarize(trace: TraceEntry[], meta: NonNullable<BrowserSkillSpe
   function statusOf(): SkillRunStatus {
     if (failedSteps > 0 || allItemsFailed) return done > 0 ? 'partial' : 'failed';
     if (leftOut > 0 || isCut) return 'partial';
-    return missed.length + doubts.length > 0 ? 'needs_confirmation' : 'success';
+    return missed.length + doubts.length + similar > 0 ? 'needs_confirmation' : 'success';
   }
   function noteOf(): string {
     const named = missed.map(({ intent }) => intent).filter(Boolean);
@@ -102,7 +105,7 @@ export function summarize(trace: TraceEntry[], meta: NonNullable<BrowserSkillSpe
       isCut && '后面还有更多内容没有处理',
       passedOver > 0 && processedItems > 0 && `跳过了 ${passedOver} 条：其中没有要操作的内容`,
       movedUp > 0 && `后来移到本页的 ${movedUp} 条没有处理`,
-      similar > 0 && `处理过的又出现了 ${similar} 条（只有数字变了），没有重复处理`,
+      similar > 0 && `有 ${similar} 条和处理过的只差数字，无法判断是不是同一条，没有处理，请核对`,
       allItemsFailed && `列表中的 ${processedItems} 条都没有完成`,
       continuedSteps > 0 &&
         failures.map(({ name, item, error }) => [item && `第 ${item} 条`, name, error].filter(Boolean).join('：')).join('；'),
@@ -118,7 +121,7 @@ export function summarize(trace: TraceEntry[], meta: NonNullable<BrowserSkillSpe
       return { reached: missed.length === 0, evidence: Array.isArray(evidence) ? evidence : [], finalUrl: String(finalUrl ?? ''), note };
     }
     if (meta.debugMode === 'single-step') return { reached: 'not-checked', note: singleStep };
-    const isLikely = failedSteps === 0 && !allItemsFailed && doubts.length === 0;
+    const isLikely = failedSteps === 0 && !allItemsFailed && doubts.length + similar === 0;
     return { reached: isLikely ? 'likely' : false, note: note || unverifiedNote };
   }
 

@@ -1,4 +1,5 @@
 import type { WebContents } from 'electron';
+import { nameOfBox } from '../../../common/skill/fieldName';
 import { toFieldDate } from '../../../common/skill/notation';
 import type { ActionResult, LoadingState, StepLocator } from '../../../common/skill/pageOperations';
 import type { TraceEntry } from '../../../common/skill/run';
@@ -41,7 +42,7 @@ const isToggleForInput = ({ action, locator }: BrowserSkillStep) => action === '
 type Interaction = ReturnType<typeof createInteraction>;
 
 function createInteraction(step: BrowserSkillStep, run: SkillRun, page: WebContents) {
-  const { caption } = step.ui ?? {};
+  const caption = nameOfBox(step.locator, step.ui) ?? step.ui?.caption;
   const locator: StepLocator = { ...step.locator, ...(caption && { caption }) };
   const { action, value } = step;
   const entry = entryOf(step);

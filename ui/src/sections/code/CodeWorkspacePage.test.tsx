@@ -244,17 +244,20 @@ test('a click on an application’s name opens it even if its sessions are unfol
 
 test('what is typed while a new session is made is in its box', { timeout }, async () => {
   scriptCodeRuns();
-  await renderSignedIn(section, { at: { section: 'code', projectId: 'store-inspection' } });
-  await see('巡店应用已经做好');
+  await signInAs();
+  const { project } = await prepared(enterpriseApi).createCodeProject({ name: '盘点表', localPath: '/apps/盘点表' });
+  await prepared(enterpriseApi).createCodeSession(project.id, { title: '去年的盘点' });
+  await renderSignedIn(section, { at: { section: 'code', projectId: project.id } });
+  await see('去年的盘点');
   const box = page.getByPlaceholder('描述你想构建或修改的内容');
   const made = holdBack(enterpriseApi, 'createCodeSession');
-  await button('在门店巡检中新建会话').click();
+  await button('在盘点表中新建会话').click();
   await box.click();
   await userEvent.keyboard('颜色');
   made.resolve();
   await see('新会话');
   await userEvent.keyboard('换成红色');
   await expect.element(box).toHaveValue('颜色换成红色');
-  await button(/^巡店清单与打分/).click();
+  await button(/^去年的盘点/).click();
   await expect.element(box).toHaveValue('');
 });
