@@ -53,12 +53,12 @@ interface FillProps {
 
 /** A section that fails doesn't unmount the others, which hold what the user hasn't saved. */
 function Fill({ section, hidden = false, children, ...markers }: FillProps) {
-  const { open } = useAppRoot();
+  const { open, directApplicationKey } = useAppRoot();
   useFreshDataWhenShown(!hidden);
   return (
     <Box {...markers} aria-hidden={hidden || undefined} sx={{ position: 'absolute', inset: 0, display: hidden ? 'none' : 'block' }}>
       <PageErrorBoundary
-        resetKey={`${section}:${hidden}`}
+        resetKey={`${section}:${directApplicationKey}:${hidden}`}
         onRequestUpdate={() => open({ section: 'settings', page: 'about', checkUpdate: true })}
       >
         {children}

@@ -34,7 +34,8 @@ export function AssetIntakePage() {
   /** Oldest first. Each has a form of its own, so that the next asset can be entered while others are being saved. */
   const [entries, setEntries] = useState(() => [newEntry()]);
   const shown = entries.find(entry => !entry.saving);
-  const running = useRef<Promise<boolean>>(undefined);
+  /** Whether the asset before has been saved. */
+  const previous = useRef(Promise.resolve(true));
 
   function replace(old: Entry, ...next: Entry[]) {
     setEntries(now => {
@@ -45,11 +46,10 @@ export function AssetIntakePage() {
   /** Saves one after the other. If one fails, those behind it come back too, so that they can't overtake it. */
   async function save(entry: Entry, send: () => Promise<Outcome>) {
     replace(entry, { ...entry, saving: true });
-    const before = running.current;
-    const saving = (async () => (!before || (await before)) && (await send()).ok)();
-    running.current = saving;
+    const saving = previous.current.then(async isSaved => isSaved && (await send()).ok);
+    previous.current = saving;
     const isSaved = await saving;
-    if (running.current === saving) running.current = undefined;
+    if (previous.current === saving) previous.current = Promise.resolve(true);
     replace(entry, ...(isSaved ? [] : [entry]));
   }
 

@@ -158,7 +158,7 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
         inert={busy}
         onSubmit={submit}
         onKeyDown={event => {
-          if (endsField(event) && (isBooking || !endsForm(event))) goToNextField(event.nativeEvent, event.currentTarget);
+          if (event.key === 'Enter' && (isBooking || !endsForm(event))) goToNextField(event.nativeEvent, event.currentTarget);
           if (!ctrlEnter || !sendsForm(event) || isComposing(event)) return;
           event.preventDefault();
           // Deferred, because the field may commit its typed text on this same key press.
@@ -170,10 +170,6 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
     </OverlayFrame>
   );
 }
-
-/** Many press Enter after each field. Key presses in nested dialogs bubble here too. */
-const endsField = (event: KeyboardEvent<HTMLFormElement>) =>
-  event.key === 'Enter' && !sendsForm(event) && event.target instanceof HTMLInputElement && event.target.form === event.currentTarget;
 
 /** Whether nothing is left to fill in after this field. In a document with lines that can't be told, since most may be out of sight. */
 const endsForm = ({ target, currentTarget: form }: KeyboardEvent<HTMLFormElement>) =>

@@ -1,6 +1,7 @@
 // The pieces of a conversation, for the chat and the code workspace. They take values and callbacks, never a client.
 export * from '../../../../common/assistantReply';
 export * from './ConversationComposer';
+export * from './composition';
 export * from './createStore';
 export * from './InteractionCard';
 export { AttachIcon, PlayIcon, VideoIcon } from './icons';

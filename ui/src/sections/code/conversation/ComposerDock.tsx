@@ -1,8 +1,15 @@
-import { type ClipboardEvent, type KeyboardEvent, type Ref, useEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { type ClipboardEvent, type KeyboardEvent, type Ref, useRef, useState, useSyncExternalStore } from 'react';
 import { missingFolderText } from '../../../../../common/codeTask';
 import type { CodeProject } from '../../../api';
 import { Box, Button, chooseFiles, filesFromTransfer, IconButton, isComposing, Spinner, Tooltip, useFileDrag } from '../../../kit';
-import { AttachIcon, ConversationComposer, InteractionCard, PendingAttachmentStrip, PendingMessageQueue } from '../../../shared/thread';
+import {
+  AttachIcon,
+  ConversationComposer,
+  InteractionCard,
+  PendingAttachmentStrip,
+  PendingMessageQueue,
+  useComposition,
+} from '../../../shared/thread';
 import { caption, column, row } from '../looks';
 import { templateTaskOf } from '../model/assistantTasks';
 import { orderCodeMessages } from '../model/messageOrder';
@@ -121,7 +128,6 @@ function Composer({ draftKey, replying, stopping, inputRef }: ComposerProps) {
   const { text, attachments } = ws.drafts.of(draftKey);
   const box = useRef<HTMLDivElement>(null);
   const attach = (files: File[]) => void addComposerAttachments(ws, files);
-  useEffect(() => () => ws.drafts.setComposing(false), [ws]); // a box that is removed doesn't tell its end
   const dragging = useFileDrag(box, 'page', !uploading, attach);
 
   function sendOnEnter(event: KeyboardEvent<HTMLTextAreaElement>) {
@@ -150,7 +156,7 @@ function Composer({ draftKey, replying, stopping, inputRef }: ComposerProps) {
     </Tooltip>
   );
   return (
-    <Box ref={box} onCompositionStart={() => ws.drafts.setComposing(true)} onCompositionEnd={() => ws.drafts.setComposing(false)}>
+    <Box ref={box} {...useComposition(ws.drafts)}>
       <PendingAttachmentStrip
         attachments={attachments.map(({ attachment }) => attachment)}
         onRemove={index => ws.drafts.change(draftKey, { attachments: attachments.toSpliced(index, 1) })}

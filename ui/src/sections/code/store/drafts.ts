@@ -1,6 +1,6 @@
 import type { AssistantAttachment } from '../../../api/chat';
 import { accountStorage } from '../../../kit';
-import { createStore } from '../../../shared/thread';
+import { createComposition, createStore } from '../../../shared/thread';
 import { storedMap } from './localState';
 
 export interface ComposerAttachment {
@@ -33,8 +33,7 @@ export function createDrafts() {
     uploading: '',
   });
   const of = (key: string): Draft => store.get().drafts[key] ?? emptyDraft;
-  let composing = false;
-  let afterComposing: (() => void)[] = [];
+  const composition = createComposition();
 
   function change(key: string, fields: Partial<Draft>) {
     const { text, attachments } = { ...of(key), ...fields };
@@ -56,28 +55,15 @@ export function createDrafts() {
     };
   }
 
-  /** Text that is replaced while an input method composes would be garbled, so that waits. */
-  function whenComposed(act: () => void) {
-    if (composing) afterComposing.push(act);
-    else act();
-  }
-
   return {
     ...store,
+    ...composition,
     of,
-    whenComposed,
-    setComposing(next: boolean) {
-      composing = next;
-      if (next) return;
-      const waiting = afterComposing;
-      afterComposing = [];
-      for (const act of waiting) act();
-    },
     change,
     clear: (key: string) => replace(key, emptyDraft),
 
     /** Puts text and attachments back, in front of whatever was typed meanwhile. */
-    restore: (key: string, taken: Draft) => whenComposed(() => replace(key, joined(taken, of(key)))),
+    restore: (key: string, taken: Draft) => composition.whenComposed(() => replace(key, joined(taken, of(key)))),
 
     /** Takes what is being written to the session that it turns out to belong to. It comes last there, where the typing goes on. */
     move(from: string, to: string) {

@@ -69,19 +69,25 @@ async function findLatestSession(ws: Workspace, projectId: string, sessions: Cod
 export async function openProject(ws: Workspace, projectId: string): Promise<void> {
   if (ws.get().projectId !== projectId) select(ws, projectId);
   const selection = ws.counts.selections;
-  const newSession = draftKeyOf({ projectId, sessionId: '' });
-  const isSending = () => ws.runOf(newSession).preparing;
-  const wasSending = isSending();
+  const { preparing } = ws.runOf(draftKeyOf({ projectId, sessionId: '' }));
   await expandProject(ws, projectId);
   const listed = ws.get().sessionLists[projectId]?.items;
   const read: typeof readCurrentMessages = async (_, session) => ws.messageCache.get(session.sessionId) ?? readCurrentMessages(ws, session);
   // Without the server, the cache on disk can still show a session.
   const latest = await findLatestSession(ws, projectId, listed, read).catch(() => newestFirst(listed)[0]);
+  if (latest && !preparing) await showAwaited(ws, projectId, latest.id, selection);
+}
+
+/**
+ * Shows a session that was looked for or made while the project had none on screen. What has been typed there is meant for it. Does nothing if
+ * the user is sending that or has navigated since `selection`.
+ */
+async function showAwaited(ws: Workspace, projectId: string, sessionId: string, selection: number, { isNew = false } = {}) {
+  const draftKey = draftKeyOf({ projectId, sessionId: '' });
   await new Promise<void>(ws.drafts.whenComposed);
-  if (!latest || wasSending || isSending() || ws.counts.selections !== selection || ws.get().sessionId) return;
-  // What was typed while the session was looked for is meant for it, now or at an earlier visit.
-  ws.drafts.move(newSession, latest.id);
-  select(ws, projectId, latest.id);
+  if (ws.runOf(draftKey).preparing || ws.counts.selections !== selection || ws.get().sessionId) return;
+  ws.drafts.move(draftKey, sessionId);
+  select(ws, projectId, sessionId, { isNew });
 }
 
 /** Makes a session and lists it, without selecting it. */
@@ -115,18 +121,13 @@ export async function createCodeSessionFor(ws: Workspace, projectId: string, tit
   }
 }
 
-/** Begins a session for the user. What is typed before the server has made it is meant for it, not for the session before. */
+/** Begins a session for the user, who can type its first message before the server has made it. */
 export async function beginSession(ws: Workspace, projectId: string): Promise<void> {
   select(ws, projectId);
   const selection = ws.counts.selections;
-  const newSession = draftKeyOf({ projectId, sessionId: '' });
   try {
     const { id } = await addSession(ws, projectId);
-    await new Promise<void>(ws.drafts.whenComposed);
-    // A message that was sent meanwhile shows a session of its own.
-    if (ws.counts.selections !== selection || ws.runOf(newSession).preparing) return;
-    ws.drafts.move(newSession, id);
-    select(ws, projectId, id, { isNew: true });
+    await showAwaited(ws, projectId, id, selection, { isNew: true });
   } catch (error) {
     showFailure(ws, error, '会话创建失败');
   }

@@ -32,12 +32,12 @@ export const changeFiles = ({ files: before, title }: ItemForm, files: File[]): 
   title: titleAfter(title, before, files),
 });
 
-/** A single new file names an untitled item; a title that came from a file goes with it. */
+/** A title that came from a removed file is removed with it. A single new file names an item without a title. */
 export function titleAfter(title: string, before: File[], files: File[]): string {
-  const isGone = before.some(file => !files.includes(file) && titleFromFileName(file.name) === title);
-  const isNamed = files.length === 1 && !before.includes(files[0]) && (isGone || !title.trim());
-  if (isNamed) return titleFromFileName(files[0].name);
-  return isGone ? '' : title;
+  const isRemoved = before.some(file => !files.includes(file) && titleFromFileName(file.name) === title);
+  const kept = isRemoved ? '' : title;
+  const isNamed = !kept.trim() && files.length === 1 && !before.includes(files[0]);
+  return isNamed ? titleFromFileName(files[0].name) : kept;
 }
 
 export function canSave({ knowledgeBaseId, sourceType, title, content, url, files }: ItemForm, editing: boolean): boolean {

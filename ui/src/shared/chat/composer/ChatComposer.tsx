@@ -1,6 +1,6 @@
 import { type KeyboardEvent, memo, type ReactNode, type RefObject, useEffect, useRef, useSyncExternalStore } from 'react';
 import { Box, chooseFiles, filesFromTransfer, IconButton, isComposing, Spinner, Tooltip, useFileDrag } from '../../../kit';
-import { AttachIcon, ConversationComposer, PendingAttachmentStrip } from '../../thread';
+import { AttachIcon, ConversationComposer, PendingAttachmentStrip, useComposition } from '../../thread';
 import { AutomationIcon } from '../icons';
 import type { Chat } from '../store/chatState';
 import { skillToken } from '../store/clientContext';
@@ -64,12 +64,7 @@ export const ChatComposer = memo(function ChatComposer({ chat, inputRef, hero, s
 
   const ownPlaceholder = hero ? '问梧宝任何问题，或添加图片 / 文件…' : '给梧宝发消息，Enter 发送，Shift+Enter 换行';
   return (
-    <Box
-      ref={box}
-      sx={{ position: 'relative' }}
-      onCompositionStart={() => drafts.setComposing(true)}
-      onCompositionEnd={() => drafts.setComposing(false)}
-    >
+    <Box ref={box} sx={{ position: 'relative' }} {...useComposition(drafts)}>
       {suggestions.list}
       <PendingAttachmentStrip
         attachments={attachments}

@@ -1,4 +1,5 @@
 import type { AssistantAttachment, SkillRef } from '../../../api/chat';
+import { createComposition } from '../../thread/composition';
 import { createStore } from '../../thread/createStore';
 
 export const newDraftKey = '__new__';
@@ -25,8 +26,7 @@ interface Upload {
 export function createDrafts(stored: DraftTable = {}, save: (key: string, draft: Draft | undefined) => void = () => {}) {
   const store = createStore({ drafts: stored, revision: 0, pickedSkills: [] as SkillRef[], uploads: [] as Upload[] });
   let sending = { text: '', isReplaced: false };
-  let composing = false;
-  let afterComposing: (() => void) | undefined;
+  const composition = createComposition();
   const of = (key: string): Draft => store.get().drafts[key] ?? emptyDraft;
 
   function change(key: string, fields: Partial<Draft>) {
@@ -49,6 +49,7 @@ export function createDrafts(stored: DraftTable = {}, save: (key: string, draft:
   return {
     get: store.get,
     subscribe: store.subscribe,
+    ...composition,
     of,
     replaceText,
 
@@ -114,16 +115,8 @@ export function createDrafts(stored: DraftTable = {}, save: (key: string, draft:
       change(key, { attachments: attachments.filter(attachment => !sent.attachments.includes(attachment)) });
       store.set({ pickedSkills: store.get().pickedSkills.filter(skill => !skills.includes(skill)) });
       if (!sent.text) return;
-      if (composing && text !== sent.text) afterComposing = cut;
-      else cut();
-    },
-
-    /** Replaced text would end what an input method is composing, so that waits. */
-    setComposing(next: boolean) {
-      composing = next;
-      if (next) return;
-      afterComposing?.();
-      afterComposing = undefined;
+      if (text === sent.text) cut();
+      else composition.whenComposed(cut);
     },
   };
 }
