@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { enterpriseApi, RequestKey } from '../../api';
 import { choose, paste, picture } from '../../testing/files';
 import { failOnce, loseAnswer, mayBeSaved, maybeOnlyOnce, sendAnyway } from '../../testing/network';
-import { button, page, see } from '../../testing/render';
+import { button, page, see, userEvent } from '../../testing/render';
 import { renderSignedIn, type Somebody } from '../../testing/signedIn';
 import { EnterpriseArchiveApp } from './EnterpriseArchiveApp';
 
@@ -78,6 +78,7 @@ test('the enterprise information asks before it discards changes, and only then'
   await expect.element(cancel).not.toBeInTheDocument();
   await button('编辑').click();
   await field('联系电话').fill('0571-1');
+  await userEvent.keyboard('{Enter}a@b.cn');
   await cancel.click();
   await page.getByRole('dialog', { name: '放弃未保存的修改？' }).getByRole('button', { name: '取消' }).click();
   await expect.element(field('联系电话')).toHaveValue('0571-1');

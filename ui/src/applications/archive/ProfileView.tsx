@@ -7,6 +7,7 @@ import {
   DateTimeTextField,
   DialogButtons,
   EditIcon,
+  followEnter,
   fontSizes,
   PersonnelPanel,
   SparkIcon,
@@ -83,22 +84,24 @@ export function ProfileView({
           )}
         </Box>
       )}
-      {profileSections.map(({ title, keys }) => (
-        <ProfileSection key={title} title={title}>
-          {keys.map(key => (
-            <ProfileField
-              key={key}
-              label={archiveProfileLabels[key]}
-              value={(edited ?? stored)[key]}
-              editing={edited !== undefined}
-              disabled={save.busy || merging}
-              type={key === 'establishDate' ? 'date' : 'text'}
-              multiline={key === 'businessScope'}
-              onChange={text => change({ [key]: text })}
-            />
-          ))}
-        </ProfileSection>
-      ))}
+      <Box ref={followEnter} sx={{ display: 'contents' }}>
+        {profileSections.map(({ title, keys }) => (
+          <ProfileSection key={title} title={title}>
+            {keys.map(key => (
+              <ProfileField
+                key={key}
+                label={archiveProfileLabels[key]}
+                value={(edited ?? stored)[key]}
+                editing={edited !== undefined}
+                disabled={save.busy || merging}
+                type={key === 'establishDate' ? 'date' : 'text'}
+                multiline={key === 'businessScope'}
+                onChange={text => change({ [key]: text })}
+              />
+            ))}
+          </ProfileSection>
+        ))}
+      </Box>
     </>
   );
 }

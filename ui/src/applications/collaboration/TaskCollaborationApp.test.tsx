@@ -40,6 +40,10 @@ test('a task is assigned with @ and split; the member follows the notice, report
   await expect.element(button('移除会场.png')).toBeVisible();
   await button('发送进展').click();
   await see('任务动态 1');
+  await field('添加评论').fill('离地铁站近');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(field('添加评论')).toHaveValue('');
+  await expect.element(field('添加评论')).toHaveFocus();
   await expect.element(page.getByText('陈思雨：场地 [图片] 已看好')).toBeInTheDocument();
   await page.getByRole('checkbox', { name: '完成任务', exact: true }).click();
   await field('完成总结正文').fill('年会筹备完毕');

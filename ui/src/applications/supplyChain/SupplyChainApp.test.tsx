@@ -119,6 +119,27 @@ test('a document of many lines draws those in sight first; Tab and scrolling rea
   await expect.element(select('商品').last()).toHaveValue(names[79]);
 });
 
+test('a group that brings its brand along keeps the focus; one made for a brand is not offered for another', async () => {
+  await openModule('items');
+  await button('创建编码').click();
+  const dialog = page.getByRole('dialog');
+  const inDialog = (name: string) => dialog.getByRole('combobox', { name, exact: true });
+  await inDialog('商品分组').fill('袋泡茶');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(inDialog('品牌')).toHaveValue('茶小满');
+  await userEvent.keyboard('{Enter}新茶');
+  await expect.element(field('商品名称', dialog)).toHaveValue('新茶');
+
+  await inDialog('商品分组').fill('试饮装');
+  await page.getByRole('option', { name: /试饮装/ }).click();
+  await expect.element(inDialog('商品分组')).toHaveValue('试饮装');
+  await pick('品牌', '青岚');
+  await expect.element(inDialog('商品分组')).toHaveValue('');
+  await inDialog('商品分组').click();
+  await expect.element(page.getByRole('option', { name: '绿茶' })).toBeVisible();
+  await expect.element(page.getByRole('option', { name: '试饮装' })).not.toBeInTheDocument();
+});
+
 test('a bill whose version could not be stored is completed by the next save, not made again', async () => {
   await openModule('boms');
   await button('新建BOM').click();

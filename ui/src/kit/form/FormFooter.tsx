@@ -2,7 +2,7 @@ import Box from '@mui/material/Box';
 import type { MouseEvent, ReactNode } from 'react';
 import { uiColors } from '../layout';
 import { FormCompletionHint } from './FormCompletionHint';
-import { goToNextField } from './nextField';
+import { followEnter } from './nextField';
 import { guardMainButton } from './unsettled';
 
 /** For the `ref` of a form's footer: marks the form around it for the styles, and lets Enter go from field to field in it. */
@@ -10,11 +10,9 @@ export function equipForm(footer: HTMLElement | null) {
   const form = footer?.parentElement;
   if (!form) return;
   form.setAttribute('data-has-footer', '');
-  const onKey = (event: KeyboardEvent) => goToNextField(event, form);
-  // The fields come first: their handlers run before those of the window.
-  window.addEventListener('keydown', onKey);
+  const stop = followEnter(form);
   return () => {
-    window.removeEventListener('keydown', onKey);
+    stop?.();
     form.removeAttribute('data-has-footer');
   };
 }

@@ -37,6 +37,15 @@ export function goToNextField(event: KeyboardEvent, form: Element): void {
   if (next) enterField(next);
 }
 
+/** For the `ref` of a page's form: lets Enter go from field to field in it. */
+export function followEnter(form: HTMLElement | null) {
+  if (!form) return;
+  const onKey = (event: KeyboardEvent) => goToNextField(event, form);
+  // The fields come first: their handlers run before those of the window.
+  window.addEventListener('keydown', onKey);
+  return () => window.removeEventListener('keydown', onKey);
+}
+
 function fieldAfter(field: Element, form: Element): HTMLInputElement | HTMLTextAreaElement | undefined {
   const places = [...form.querySelectorAll<HTMLElement>(`${typingField}, ${undrawn}`)];
   const next = places.find(place => isBehind(place, field) && (place.matches(undrawn) || canBeEntered(place)));

@@ -45,6 +45,9 @@ export function useSearchChoice({ value, onChange, options: source, onPick, onCr
   const createdIn = useRef<HTMLElement>(null);
 
   const given = typeof source === 'function' ? fetched.options : source;
+  // From then on the owner of the list decides whether an entry that was created here is offered.
+  const isGiven = (option: Choice) => typeof source !== 'function' && source.some(other => other.value === option.value);
+  if (made.some(isGiven)) setMade(made.filter(option => !isGiven(option)));
   const listed: Entry[] = [...given, ...made.filter(option => !given.some(other => other.value === option.value))];
   const known = listed.find(option => option.value === value) ?? (picked?.value === value ? picked : undefined);
   const hasChoice = !!known || !!value;

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { authApi, enterpriseApi } from '../../api';
 import { choose, picture } from '../../testing/files';
 import { failOnce, mayBeSaved } from '../../testing/network';
-import { button, page, render } from '../../testing/render';
+import { button, page, render, userEvent } from '../../testing/render';
 import { renderSignedIn, signInAs } from '../../testing/signedIn';
 import DeveloperCenterPage from './DeveloperCenterPage';
 import DeveloperSection from './developer.section';
@@ -54,7 +54,7 @@ test('a team without a verification submits its documents', async () => {
   await renderSignedIn(<DeveloperSection />);
   await page.getByRole('navigation').getByText('开发者认证').click();
   await page.getByLabelText('真实姓名').fill('林晓');
-  await page.getByLabelText('身份证号').fill('330106199001011234');
+  await userEvent.keyboard('{Enter}330106199001011234');
   for (const side of ['身份证人像面', '身份证国徽面']) {
     choose(picture());
     await page.getByRole('button', { name: new RegExp(`^上传${side}`) }).click();

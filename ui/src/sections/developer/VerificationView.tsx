@@ -9,6 +9,7 @@ import {
   cleanTokens,
   codeTable,
   DeleteIcon,
+  followEnter,
   fontSizes,
   IconButton,
   type Loaded,
@@ -105,7 +106,7 @@ function VerificationForm({ verification }: { verification?: DeveloperVerificati
         <ToggleButton value="personal">个人认证</ToggleButton>
         <ToggleButton value="enterprise">企业认证</ToggleButton>
       </ToggleButtonGroup>
-      <Box sx={{ display: 'grid', gridTemplateColumns: { sm: '1fr 1fr' }, gap: 2 }}>
+      <Box ref={followEnter} sx={{ display: 'grid', gridTemplateColumns: { sm: '1fr 1fr' }, gap: 2 }}>
         {texts
           .filter(([field]) => !readOnly || field !== idField)
           .map(([field, label]) => (

@@ -1,4 +1,4 @@
-import { useCallback, useState } from 'react';
+import { useCallback, useEffect, useRef, useState } from 'react';
 import type { TaskPermissions, TaskUpdate, TaskUpdateFeedback } from '../../../api';
 import {
   Box,
@@ -122,10 +122,21 @@ function Comment({ feedback, canDelete, onDelete }: { feedback: TaskUpdateFeedba
 /** One comment is sent at a time in the whole timeline. */
 function CommentInput({ updateId, comment }: { updateId: string; comment: TaskUpdates['comment'] }) {
   const [text, setText] = useState('');
-  useUnsavedEdits(text !== '' && !comment.busyIds.has(updateId));
+  const input = useRef<HTMLTextAreaElement>(null);
+  const hasSent = useRef(false);
+  const sending = comment.busyIds.has(updateId);
+  useUnsavedEdits(text !== '' && !sending);
+  useEffect(() => {
+    if (sending || !hasSent.current) return;
+    hasSent.current = false;
+    // The field lost the focus when it was disabled. The user may be in another one by now.
+    if (document.activeElement?.contains(input.current)) input.current?.focus();
+  }, [sending]);
   const canSend = text.trim() !== '' && !comment.busy;
   async function send() {
-    if (canSend && (await comment.run({ updateId, content: text.trim() })).ok) setText('');
+    if (!canSend) return;
+    hasSent.current = true;
+    if ((await comment.run({ updateId, content: text.trim() })).ok) setText('');
   }
   return (
     <Box sx={row}>
@@ -134,7 +145,8 @@ function CommentInput({ updateId, comment }: { updateId: string; comment: TaskUp
         multiline
         maxRows={4}
         placeholder="添加评论，Enter 发送"
-        disabled={comment.busyIds.has(updateId)}
+        disabled={sending}
+        inputRef={input}
         value={text}
         onChange={event => setText(event.target.value)}
         onKeyDown={event => {

@@ -263,7 +263,8 @@ test('a submission after a draft save without a response leaves no draft behind'
   const { drafts } = await enterpriseApi.listHrEmployeeArchiveDrafts();
   await button('录档案').click();
   await textbox('姓名').fill('白露');
-  await textbox('工号').fill('QL0101');
+  await userEvent.keyboard('{Enter}QL0101');
+  await expect.element(textbox('工号')).toHaveValue('QL0101');
   await page.getByRole('combobox', { name: '入职日期' }).click();
   await button('确认').click();
   await press('创建员工档案');

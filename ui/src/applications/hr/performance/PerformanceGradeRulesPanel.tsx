@@ -5,6 +5,7 @@ import {
   Box,
   Button,
   CheckIcon,
+  followEnter,
   fontSizes,
   NumberField,
   PersonnelPanel,
@@ -34,7 +35,7 @@ const toGradeLines = (rules: HrPerformanceGradeRule[]): HrPerformanceGradeRule[]
 export function PerformanceGradeRulesPanel() {
   const record = useRecord('hr-grades', 'all', () => enterpriseApi.listHrPerformanceGradeRules(), { failureText: '绩效等级规则加载失败' });
   return (
-    <div data-performance-grade-rules="">
+    <div ref={followEnter} data-performance-grade-rules="">
       <RecordBody record={record} minHeight={260}>
         {({ rules }) => <PerformanceGradeRulesEditor stored={rules} />}
       </RecordBody>

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { enterpriseApi } from '../../../api';
 import { currentBeijingValue } from '../../../kit';
 import { failOnce } from '../../../testing/network';
-import { button, comeBackAfter, later, page, see } from '../../../testing/render';
+import { button, comeBackAfter, later, page, see, userEvent } from '../../../testing/render';
 import { renderSignedIn, signInAs } from '../../../testing/signedIn';
 import { PerformancePage } from './PerformancePage';
 
@@ -75,6 +75,7 @@ test('grade rules that failed to load cannot be saved over, and an empty ratio i
   await button('保存规则').click();
   await see('绩效比例必须在0至99999.9999之间');
   await ratio.fill('1。05');
+  await userEvent.keyboard('{Enter}达标');
   await button('保存规则').click();
   await expect
     .poll(async () => (await enterpriseApi.listHrPerformanceGradeRules()).rules.map(rule => rule.performanceRatio))

@@ -126,8 +126,6 @@ function ReferenceSelect({
 
   return (
     <SearchSelect
-      // Groups that were created here for another brand are no longer offered.
-      key={kind === 'groups' ? brandId : ''}
       {...field}
       value={value}
       options={field.required ? choices : withEmpty('不选择', choices)}

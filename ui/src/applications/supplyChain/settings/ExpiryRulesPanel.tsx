@@ -6,6 +6,7 @@ import {
   DefinedFields,
   type FieldDefinition,
   failingWith,
+  followEnter,
   NoticeAlert,
   RegionalLoading,
   SearchSelect,
@@ -106,7 +107,7 @@ function RulesForm({ start }: { start: Form }) {
   }
 
   return (
-    <Box inert={save.busy || merging} sx={{ display: 'contents' }}>
+    <Box ref={followEnter} inert={save.busy || merging} sx={{ display: 'contents' }}>
       <SearchSelect
         label="效期分档口径"
         required

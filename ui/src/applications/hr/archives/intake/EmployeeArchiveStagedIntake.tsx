@@ -5,6 +5,7 @@ import {
   chooseFiles,
   DateField,
   FileDrop,
+  followEnter,
   formatFileSize,
   MenuItem,
   NoticeAlert,
@@ -131,7 +132,7 @@ function QuickCreatePanel({ sources, disabled, onChange, onManualEntry }: Intake
   });
   const isComplete = quick.realName.trim() && quick.employeeNo.trim() && quick.hireDate;
   return (
-    <PersonnelPanel>
+    <PersonnelPanel ref={followEnter}>
       <PersonnelSectionHeader title="创建档案所需" style={{ mb: 1 }} />
       <ArchiveFieldGrid>
         <TextField label="姓名" required {...field('realName')} />
