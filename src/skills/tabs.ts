@@ -12,8 +12,8 @@ const stateOf = perRun(() => ({
   opened: 0,
   /** What the last step that awaited a window has found: the tabs known before, and how many windows it has left to the steps just after it. */
   awaited: { by: '', known: new Set<string>(), left: 0 },
-  /** Since when an awaited window may be at work by itself; 0 if none is. */
-  workingSince: 0,
+  /** Whether a step has awaited a window that may still be at work by itself. */
+  isWorking: false,
   /** Those that were open when the run began, and the one it began on. */
   initial: new Set<string>(),
   primary: '',
@@ -48,7 +48,7 @@ export function seeLeftWindows(run: SkillRun, { id }: BrowserSkillStep) {
 export function noteAwaited(run: SkillRun, { id }: BrowserSkillStep): AutomationTab[] {
   const state = stateOf(run);
   state.awaited = { by: id, known: state.known, left: run.openedWindows.length - state.opened - 1 };
-  state.workingSince = Date.now();
+  state.isWorking = true;
   return noteTabs(run);
 }
 
@@ -58,17 +58,17 @@ export function noteAwaited(run: SkillRun, { id }: BrowserSkillStep): Automation
  */
 export async function letWindowsWork(run: SkillRun): Promise<void> {
   const state = stateOf(run);
-  if (!state.workingSince) return;
+  if (!state.isWorking) return;
   const open = () => run.openedWindows.filter(page => !page.isDestroyed());
   await settle(run, {
     limitMs: waitMs.document,
     everyMs: waitMs.lookAtLoading,
     async look() {
-      if (open().some(page => page.isWaitingForResponse())) state.workingSince = Date.now();
-      return open().length === 0 || Date.now() - state.workingSince >= waitMs.lateSending ? { found: true } : undefined;
+      if (open().some(page => page.isWaitingForResponse())) run.windowArrivedAt = Date.now();
+      return open().length === 0 || Date.now() - run.windowArrivedAt >= waitMs.lateSending ? { found: true } : undefined;
     },
   });
-  state.workingSince = 0;
+  state.isWorking = false;
   for (const page of open()) await run.requests.complete(page);
 }
 
