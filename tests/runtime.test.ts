@@ -190,3 +190,53 @@ test.runIf(isOnElectron)('each row of a run gets all its windows, and the user�
   expect([loaded('/result'), loaded('/copy')]).toEqual([7, 7]);
   expect((await tabTitles(page)).filter(title => title === '订单')).toHaveLength(1);
 });
+
+/** Saves, and then shows the result in a window. */
+const savingPage = (result: string) =>
+  `<title>订单</title><a href="#" onclick="fetch('/save', { method: 'POST' }).then(() => window.open('${result}' + location.search, 'result', 'width=500,height=300'))">保存</a>`;
+const awaitWindow = (id: string) => ({ id, action: 'tab', command: 'wait-new' });
+const save = { id: 'save', action: 'click', locator: { text: '保存' } };
+
+test.runIf(isOnElectron).each([
+  ['saves a while after it has loaded', '/late', 1],
+  ['opens another one', '/chain', 2],
+])('each row is done when its result window is, also if that %s', async (_behaviour, result, windows) => {
+  const confirm = `fetch('/confirm' + location.search, { method: 'POST' })`;
+  const { app, page, site } = await startBrowsing({
+    '/order': savingPage(result),
+    '/save': '{}',
+    '/late': `<title>结果</title><script>setTimeout(() => ${confirm}.then(() => close()), 1000)</script>`,
+    '/chain': `<title>结果</title><script>window.open('/last' + location.search, 'last')</script>`,
+    '/last': `<title>附单</title><script>${confirm}</script>`,
+    '/confirm': '{}',
+  });
+  await using _app = app;
+  const steps = [
+    { id: 'open', action: 'navigate', url: `${site.origin}/order?{{name}}` },
+    save,
+    ...Array.from({ length: windows }, (_, place) => awaitWindow(`window${place}`)),
+  ];
+  const names = ['a', 'b', 'c'];
+  const spec = { steps, runtime: { batchRows: names.map(name => ({ name })) } };
+  const { result: answer = '{}' } = await page.evaluate(text => qiwu.browser.runSkill(text), JSON.stringify(spec));
+  expect(JSON.parse(answer)).toMatchObject({ ok: true });
+  expect(site.requests.filter(request => request.includes('/confirm'))).toEqual(names.map(name => `POST /confirm?${name}`));
+});
+
+test.runIf(isOnElectron)('a task that begins on the tab in front gets its window again while the last one is still open', async () => {
+  const { app, page, open, site } = await startBrowsing({
+    '/order': savingPage('/result'),
+    '/save': '{}',
+    '/result': '<title>结果</title>',
+  });
+  await using _app = app;
+  await open('/order', '订单');
+  const { activeId } = await page.evaluate(() => qiwu.browser.getState());
+  for (const round of [1, 2]) {
+    await page.evaluate(id => qiwu.browser.activateTab(id!), activeId);
+    const spec = JSON.stringify({ steps: [save, { ...awaitWindow('window'), timeoutMs: 8000 }] });
+    const { result = '{}' } = await page.evaluate(text => qiwu.browser.runSkill(text), spec);
+    expect(JSON.parse(result)).toMatchObject({ ok: true });
+    expect(site.requests.filter(request => request === 'GET /result')).toHaveLength(round);
+  }
+});

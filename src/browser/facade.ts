@@ -31,6 +31,8 @@ export interface BrowserViewFacade {
   navigateActiveOrNew(url: string, newTab?: boolean): Promise<string>;
   /** Only in the main window's browser: the tab for a run that begins by opening an address, so that the user's pages stay as they are. */
   tabForRun?(): WebContents | undefined;
+  /** Only in the main window's browser, for a run that begins on this page: its open windows aren't used again when it opens others. */
+  forgetWindowNames?(page: WebContents): void;
   /** Only in the main window's browser: the tabs that a page has opened, oldest first. */
   tabsOpenedBy?(page: WebContents): WebContents[];
   /** Only for a run in the main window's browser: whether the run or one of its pages has opened this tab. The user may open others meanwhile. */

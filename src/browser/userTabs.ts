@@ -108,6 +108,7 @@ export function createUserFacade(
     }),
     lockFitWidth,
     tabsOpenedBy: page => tabs.openedBy(page).map(({ contents }) => contents),
+    forgetWindowNames: page => forgetNames(tabs, page),
     tabForRun: () => routedPage() ?? (isAvailable() ? beginRun() : undefined),
     async navigatePage(page, url) {
       await loadSignedIn(loadMs, page, addressToLoad(url));

@@ -12,7 +12,7 @@ import { complete, interrupt } from './runResult';
 import { awaitStartedDownload, finalAnswer } from './siteAnswer';
 import type { SkillRun } from './skillRun';
 import { executeStepWithDiagnostics, pauseAfterDebugStep } from './stepFrame';
-import { beginTabs, resetTabs } from './tabs';
+import { beginTabs, letWindowsWork, resetTabs } from './tabs';
 import { forgetTypedFields, keepTypedFields } from './typedFields';
 import { resolveRuntimeParams, subst } from './variables';
 
@@ -67,6 +67,7 @@ export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['e
     const page = run.browser.getActiveWebContents();
     if (page && !error) error = await keepTypedFields(run, page);
     if (page) await run.requests.settled(page); // the page may be closed next
+    if (!error) await letWindowsWork(run);
     const last = trace.at(-1);
     await recordDownloads(run, trace, batch);
     const answer = error ? undefined : await finalAnswer(run, last);

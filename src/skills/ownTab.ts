@@ -12,6 +12,8 @@ export function keepOwnTab(browser: BrowserViewFacade, opensAddress = false): Br
   if (!tabsOpenedBy || !navigatePage) return browser; // a task's own window
   const ownTab = () => (opensAddress ? browser.tabForRun?.() : undefined);
   let own = ownTab();
+  const inFront = opensAddress ? null : browser.getActiveWebContents();
+  if (inFront) browser.forgetWindowNames?.(inFront);
   const openers: WebContents[] = [];
   const usedPages = new Set<WebContents>();
   const openedBySteps = new Set<string>();

@@ -190,6 +190,8 @@ export interface SkillRun
   readonly printing: ReturnType<typeof holdBackPrinting>;
   /** The windows that its pages have opened, also those that have closed again. */
   readonly openedWindows: WebContents[];
+  /** When the last of them has opened or loaded. */
+  windowArrivedAt: number;
   /** Notifies the listeners; never throws. */
   progress(event: Omit<SkillProgressEvent, 'runId'>): void;
   readonly lastProgress: () => SkillProgressEvent | undefined;
@@ -235,7 +237,15 @@ export function createSkillRun({ id, spec, vars, options, browser, services }: S
     signal: control.signal,
     onWaited: requests.addTime,
   });
-  const printing = holdBackPrinting({ onPrint: remark => run.remarks.add(remark), onWindow: page => run.openedWindows.push(page) });
+  const noteWindow = (page: WebContents) => {
+    const arrived = () => {
+      run.windowArrivedAt = Date.now();
+    };
+    run.openedWindows.push(page);
+    arrived();
+    page.on('did-navigate', arrived);
+  };
+  const printing = holdBackPrinting({ onPrint: remark => run.remarks.add(remark), onWindow: noteWindow });
   const pages = new WeakSet<WebContents>();
   const taskPage = createTaskPage();
   taskPage.follow(browser.getActiveWebContents());
@@ -303,6 +313,7 @@ export function createSkillRun({ id, spec, vars, options, browser, services }: S
     dialogs,
     printing,
     openedWindows: [],
+    windowArrivedAt: 0,
     async fastStep(page, operation) {
       const first = await run.operate(page, operation);
       if (first.status !== 'miss' && first.status !== 'ambiguous') return first;

@@ -1,13 +1,19 @@
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import type { AutomationTab } from '../browser';
 import { perRun } from './perRun';
+import { settle } from './settle';
 import type { SkillRun } from './skillRun';
+import { waitMs } from './waitTimes';
 
 const stateOf = perRun(() => ({
   /** The tabs when a step last looked. */
   known: new Set<string>(),
   /** How many windows the run's pages had opened by then. */
   opened: 0,
+  /** What the last step that awaited a window has found: the tabs known before, and how many windows it has left to the steps just after it. */
+  awaited: { by: '', known: new Set<string>(), left: 0 },
+  /** Whether a step has awaited a window that may still be at work by itself. */
+  isWorking: false,
   /** Those that were open when the run began, and the one it began on. */
   initial: new Set<string>(),
   primary: '',
@@ -28,6 +34,43 @@ export function lookAtTabs(run: SkillRun): { tabs: AutomationTab[]; isNew(tab: A
 
 /** Whether a page has opened a window since the last call of `noteTabs` that has closed again, as those do in which sites print. */
 export const hasWindowClosed = (run: SkillRun) => run.openedWindows.slice(stateOf(run).opened).some(page => page.isDestroyed());
+
+/** Call before a step awaits a window. Those that the step just before it has seen, too, are new once more: each was awaited by a step of its own. */
+export function seeLeftWindows(run: SkillRun, { id }: BrowserSkillStep) {
+  const state = stateOf(run);
+  const { by, known, left } = state.awaited;
+  const steps = run.flow.spec.steps.filter(step => step?.enabled !== false);
+  const before = steps[steps.findIndex(step => step.id === id) - 1];
+  if (left > 0 && before?.id === by) Object.assign(state, { known, opened: state.opened - left });
+}
+
+/** Call instead of `noteTabs` when a step has awaited a window. */
+export function noteAwaited(run: SkillRun, { id }: BrowserSkillStep): AutomationTab[] {
+  const state = stateOf(run);
+  state.awaited = { by: id, known: state.known, left: run.openedWindows.length - state.opened - 1 };
+  state.isWorking = true;
+  return noteTabs(run);
+}
+
+/**
+ * Call before awaited windows may be closed. Some save or print only a while after they have loaded, and nothing on them tells it. The wait ends
+ * when they close themselves.
+ */
+export async function letWindowsWork(run: SkillRun): Promise<void> {
+  const state = stateOf(run);
+  if (!state.isWorking) return;
+  const open = () => run.openedWindows.filter(page => !page.isDestroyed());
+  await settle(run, {
+    limitMs: waitMs.document,
+    everyMs: waitMs.lookAtLoading,
+    async look() {
+      if (open().some(page => page.isWaitingForResponse())) run.windowArrivedAt = Date.now();
+      return open().length === 0 || Date.now() - run.windowArrivedAt >= waitMs.lateSending ? { found: true } : undefined;
+    },
+  });
+  state.isWorking = false;
+  for (const page of open()) await run.requests.complete(page);
+}
 
 export function noteTabs(run: SkillRun): AutomationTab[] {
   const tabs = run.browser.listAutomationTabs();
@@ -113,6 +156,7 @@ export function createListTabs(run: SkillRun) {
       await tabs.toList();
       last = undefined;
       const opened = openedByItems();
+      if (opened.length > 0) await letWindowsWork(run);
       for (const { id } of opened) await browser.closeAutomationTab(id).catch(() => undefined); // it has just closed itself
       if (opened.length > 0) noteTabs(run);
     },

@@ -1,7 +1,7 @@
 import type { AutomationTab } from '../../browser';
 import { waitForArrival } from '../ready';
 import { askUntil } from '../settle';
-import { hasWindowClosed, lookAtTabs, noteTabs } from '../tabs';
+import { hasWindowClosed, lookAtTabs, noteAwaited, noteTabs, seeLeftWindows } from '../tabs';
 import { waitMs } from '../waitTimes';
 import { entryOf } from './entry';
 import type { PageStepHandler } from './handler';
@@ -17,6 +17,7 @@ export const tab: PageStepHandler = async (step, run) => {
   const entry = entryOf(step);
   const { browser, vars } = run;
   const command = String(step.command || 'wait-new');
+  const isAwaiting = command === 'wait-new';
   const match: TabMatch = step.match && typeof step.match === 'object' ? step.match : {};
 
   function choose(tabs: AutomationTab[]): AutomationTab | undefined {
@@ -47,13 +48,14 @@ export const tab: PageStepHandler = async (step, run) => {
       const error = await waitForArrival(run, waitMs.document);
       if (error) return entry({ ok: false, reason: 'no-page', error });
     } else {
-      const chosen = command === 'wait-new' ? await awaitNew() : choose(browser.listAutomationTabs());
-      if (!chosen && command === 'wait-new' && hasWindowClosed(run)) return entry({ ok: true, command, tabCount: noteTabs(run).length });
-      if (!chosen) return entry({ ok: false, error: command === 'wait-new' ? '等待新标签页超时' : '没有匹配的标签页' });
+      if (isAwaiting) seeLeftWindows(run, step);
+      const chosen = isAwaiting ? await awaitNew() : choose(browser.listAutomationTabs());
+      if (!chosen && isAwaiting && hasWindowClosed(run)) return entry({ ok: true, command, tabCount: noteAwaited(run, step).length });
+      if (!chosen) return entry({ ok: false, error: isAwaiting ? '等待新标签页超时' : '没有匹配的标签页' });
       selected = await (command === 'close' ? browser.closeAutomationTab(chosen.id) : browser.switchAutomationTab(chosen.id));
       await run.requests.followLoad(run.page());
     }
-    const tabs = noteTabs(run);
+    const tabs = isAwaiting ? noteAwaited(run, step) : noteTabs(run);
     if (step.into) vars[step.into] = selected;
     return entry({ ok: true, command, tab: selected, tabCount: tabs.length });
   } catch (error) {
