@@ -337,6 +337,11 @@ const sites: Record<string, EverydaySite> = {
   'such records, with others that take their places': inCards(counted(1, 5), 2, { until: { next: { text: '下一页' } } }),
   'records that come first when they are done are processed once': reminded('names = [name, ...names.filter(one => one !== name)]; draw()'),
   'a list that shows its first page again after each change': reminded('page = 0; draw()'),
+  'the same, with more pages': reminded('page = 0; draw()', counted(1, 9)),
+  'the same, with records that come first when they are done': reminded(
+    'names = [name, ...names.filter(one => one !== name)]; page = 0; draw()',
+    counted(1, 9),
+  ),
   'the same, where records have no numbers': reminded('page = 0; draw()', unnumbered),
   'records that come last when they are done are processed once': reminded(
     'names = [...names.filter(one => one !== name), name]; draw()',

@@ -12,6 +12,8 @@ export function createListMemory(counts: () => { first: number; now: number }) {
   const begunAt = Date.now();
   const worked: ListItem[] = [];
   const pages: { sig: string; items: ListItem[] }[] = [];
+  /** How many pages had been left when the last record was worked on. */
+  let leftBeforeWork = 0;
   let hasMoved = false;
   let keepsNumbers = false;
   /** The worked-on records by what they say apart from numbers. */
@@ -47,6 +49,7 @@ export function createListMemory(counts: () => { first: number; now: number }) {
   return {
     work(item: ListItem) {
       worked.push(item);
+      leftBeforeWork = pages.length;
       remember(byName, nameOf(item), item);
       remember(byNumbers, numbersOf(item), item);
       similar.delete(item.text ?? '');
@@ -67,7 +70,9 @@ export function createListMemory(counts: () => { first: number; now: number }) {
         return numbers !== '' && byNumbers.get(numbers)?.some(old => isSameItem(old, item));
       });
     },
-    isEarlierPage: (sig: string, items: ListItem[]) => pages.some(page => page.sig === sig && sharesItem(page.items, items)),
+    /** Whether the pager turns in a circle. After work that has moved the list, the way to the next records can lead past finished pages. */
+    isEarlierPage: (sig: string, items: ListItem[]) =>
+      pages.slice(hasMoved ? leftBeforeWork : 0).some(page => page.sig === sig && sharesItem(page.items, items)),
     /** The items of another page that haven't been dealt with. In a list that stands still, several records may say the same. */
     toDo(items: ListItem[]): ListItem[] {
       const last = pages.at(-1)?.items ?? [];
