@@ -1,6 +1,6 @@
 import { isAnother, isNumbered, isSameItem, isSameRecord, nameOf, numbersOf, placeOfItem } from '../../common/skill/listItems';
 import type { ListItem } from '../../common/skill/pageOperations';
-import { sharesItem, standsStill } from './shownList';
+import { sharedEnd, sharesItem, standsStill } from './shownList';
 
 const remember = (known: Map<string, ListItem[]>, key: string, item: ListItem) => known.set(key, [...(known.get(key) ?? []), item]);
 
@@ -46,6 +46,13 @@ export function createListMemory(counts: () => { first: number; now: number }) {
     });
   }
 
+  /** How many of the last page's records come first on the next one, since others have been added before them. */
+  function pushedOn(last: ListItem[], items: ListItem[]): number {
+    const shared = sharedEnd(last, items);
+    const { first, now } = counts();
+    return now > first || items.slice(0, shared).every(isNumbered) ? shared : 0;
+  }
+
   return {
     work(item: ListItem) {
       worked.push(item);
@@ -79,7 +86,7 @@ export function createListMemory(counts: () => { first: number; now: number }) {
       const same = last.filter(({ text }, at) => text === items[at]?.text).length;
       const isAddedTo = items.length > last.length && 2 * same > last.length && standsStill(last, items.slice(0, last.length));
       const others = isAddedTo ? items.slice(last.length) : items;
-      if (worked.length === 0) return others;
+      if (worked.length === 0) return others.slice(pushedOn(last, others));
       return hasMoved ? undone(others) : others.filter(item => !isNumbered(item) || !isKnown(item));
     },
     /** Whether a list shows only what has been dealt with, and no longer an item that was on this page. */
