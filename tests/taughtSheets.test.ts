@@ -54,6 +54,18 @@ const forms: TaughtForm[] = [
     unused: ['加急'],
   },
   {
+    name: 'tick boxes whose names touch each other take no value that is meant for a neighbour',
+    fields: `<p>服务：${['加急', '含税', '开票'].map(name => `<input type=checkbox name=${name} value=${name}>${name}`).join('')}</p>收货人 <input name=receiver>`,
+    async teach({ click, type }) {
+      for (const name of ['含税', '开票']) await click(fieldOf(name));
+      await click(fieldOf('receiver'));
+      type('Acme');
+    },
+    sheet: '含税\t开票\t收货人\n否\t是\t林晓\n是\t否\t王敏',
+    sent: ['含税/开票/林晓', '含税/开票/王敏'],
+    unused: ['含税', '开票'],
+  },
+  {
     name: 'a table of fields, and browser lists, dates and choices',
     fields: `<table><tr><th>品名<th>数量<th>备注<tr><td>龙井<td><input name=qty placeholder=请输入><td><textarea name=note></textarea><button type=button>删除</button></table>
       客户等级 <select name=level><option value=1>普通<option value=2>银牌<option value=3>金牌</select> <label><input type=checkbox name=urgent value=加急> 加急</label>

@@ -79,6 +79,9 @@ function textBeside({ siblings, ancestors }: Partial<UiSnapshot>, xpath = ''): s
  */
 export function shownNameOf(field: Partial<ElementLocator> = {}, ui?: Partial<UiSnapshot> | null, opener?: Partial<UiSnapshot>): string {
   const { labelText, ariaLabel, placeholder } = field;
-  const names = [labelText, nameOfBox(field, ui), ui?.caption, ariaLabel, placeholder, opener?.caption].map(asName);
+  const ownName = nameOfBox(field, ui);
+  // What stands beside such a box may be its neighbour's name.
+  if (ownName === '') return [labelText, ariaLabel].map(asName).find(subjectOf) ?? '';
+  const names = [labelText, ownName, ui?.caption, ariaLabel, placeholder, opener?.caption].map(asName);
   return names.find(subjectOf) ?? textBeside(ui ?? {}, pathOf(field));
 }

@@ -63,6 +63,23 @@ const reminded = (then: string, records = numbered, shown = 'names.slice(2 * pag
 const valuesOf = ({ runTrace }: SkillRunResult) =>
   runTrace.flatMap(({ children = [] }) => children.flatMap(({ action, value }) => (action === 'extract' ? [value] : [])));
 
+/** Reads four records on pages of two; something happens whenever the page is turned. */
+const readInPages = (records: string[], meanwhile: string): EverydaySite => ({
+  pages: {
+    '/a': `<ul id=list></ul><p id=total></p><button id=next onclick="page++; ${meanwhile}; draw()">下一页</button><script>let page = 0, names = ${JSON.stringify(records)};
+      const draw = () => {
+        list.innerHTML = names.slice(2 * page, 2 * page + 2).map(name => '<li><b>' + name + '</b>').join('');
+        total.textContent = '共 ' + names.length + ' 条';
+        next.disabled = 2 * page + 2 >= names.length;
+      };
+      draw();</script>`,
+  },
+  steps: [open('/a'), loop(['read'], { until: { next: { text: '下一页' } } }), read],
+  received: [],
+  told: '执行完成',
+  also: result => expect(valuesOf(result)).toEqual(records),
+});
+
 /** A list of one item, and what its pager does. */
 const paged = (
   turn: string,
@@ -337,6 +354,11 @@ const sites: Record<string, EverydaySite> = {
   'such records, with others that take their places': inCards(counted(1, 5), 2, { until: { next: { text: '下一页' } } }),
   'records that come first when they are done are processed once': reminded('names = [name, ...names.filter(one => one !== name)]; draw()'),
   'a list that shows its first page again after each change': reminded('page = 0; draw()'),
+  'the same, with more pages': reminded('page = 0; draw()', counted(1, 9)),
+  'the same, with records that come first when they are done': reminded(
+    'names = [name, ...names.filter(one => one !== name)]; page = 0; draw()',
+    counted(1, 9),
+  ),
   'the same, where records have no numbers': reminded('page = 0; draw()', unnumbered),
   'records that come last when they are done are processed once': reminded(
     'names = [...names.filter(one => one !== name), name]; draw()',
@@ -371,6 +393,11 @@ const sites: Record<string, EverydaySite> = {
     received: Array.from({ length: 10 }, (_, at) => `${at + 1}`),
     told: '执行完成',
   },
+  'records that are added while a list is read push none of it into the result twice': readInPages(
+    ['甲 1', '乙 2', '丙 3', '丁 4'],
+    "names.unshift('新 ' + page)",
+  ),
+  'records that say the same at the end of a page and on the next one are both read': readInPages(['甲 1', '乙 2', '乙 2', '丁 4'], ''),
   'a pager that is switched off while the list is drawn anew': reminded('next.disabled = true; setTimeout(draw, 1000)'),
   'each refused record is named with its reason': {
     pages: {

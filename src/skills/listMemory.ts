@@ -1,6 +1,6 @@
 import { isAnother, isNumbered, isSameItem, isSameRecord, nameOf, numbersOf, placeOfItem } from '../../common/skill/listItems';
 import type { ListItem } from '../../common/skill/pageOperations';
-import { sharesItem, standsStill } from './shownList';
+import { sharedEnd, sharesItem, standsStill } from './shownList';
 
 const remember = (known: Map<string, ListItem[]>, key: string, item: ListItem) => known.set(key, [...(known.get(key) ?? []), item]);
 
@@ -12,6 +12,8 @@ export function createListMemory(counts: () => { first: number; now: number }) {
   const begunAt = Date.now();
   const worked: ListItem[] = [];
   const pages: { sig: string; items: ListItem[] }[] = [];
+  /** How many pages had been left when the last record was worked on. */
+  let leftBeforeWork = 0;
   let hasMoved = false;
   let keepsNumbers = false;
   /** The worked-on records by what they say apart from numbers. */
@@ -44,9 +46,17 @@ export function createListMemory(counts: () => { first: number; now: number }) {
     });
   }
 
+  /** How many of the last page's records come first on the next one, since others have been added before them. */
+  function pushedOn(last: ListItem[], items: ListItem[]): number {
+    const shared = sharedEnd(last, items);
+    const { first, now } = counts();
+    return now > first || items.slice(0, shared).every(isNumbered) ? shared : 0;
+  }
+
   return {
     work(item: ListItem) {
       worked.push(item);
+      leftBeforeWork = pages.length;
       remember(byName, nameOf(item), item);
       remember(byNumbers, numbersOf(item), item);
       similar.delete(item.text ?? '');
@@ -67,14 +77,16 @@ export function createListMemory(counts: () => { first: number; now: number }) {
         return numbers !== '' && byNumbers.get(numbers)?.some(old => isSameItem(old, item));
       });
     },
-    isEarlierPage: (sig: string, items: ListItem[]) => pages.some(page => page.sig === sig && sharesItem(page.items, items)),
+    /** Whether the pager turns in a circle. After work that has moved the list, the way to the next records can lead past finished pages. */
+    isEarlierPage: (sig: string, items: ListItem[]) =>
+      pages.slice(hasMoved ? leftBeforeWork : 0).some(page => page.sig === sig && sharesItem(page.items, items)),
     /** The items of another page that haven't been dealt with. In a list that stands still, several records may say the same. */
     toDo(items: ListItem[]): ListItem[] {
       const last = pages.at(-1)?.items ?? [];
       const same = last.filter(({ text }, at) => text === items[at]?.text).length;
       const isAddedTo = items.length > last.length && 2 * same > last.length && standsStill(last, items.slice(0, last.length));
       const others = isAddedTo ? items.slice(last.length) : items;
-      if (worked.length === 0) return others;
+      if (worked.length === 0) return others.slice(pushedOn(last, others));
       return hasMoved ? undone(others) : others.filter(item => !isNumbered(item) || !isKnown(item));
     },
     /** Whether a list shows only what has been dealt with, and no longer an item that was on this page. */

@@ -180,7 +180,7 @@ export function sharesItem(one: readonly ListItem[], other: readonly ListItem[])
 }
 
 /** How many of the last known items a list begins with. */
-function sharedEnd(known: readonly ListItem[], now: readonly ListItem[]): number {
+export function sharedEnd(known: readonly ListItem[], now: readonly ListItem[]): number {
   let shared = Math.min(known.length, now.length);
   while (shared > 0 && !known.slice(-shared).every(({ text }, at) => text === now[at].text)) shared--;
   return shared;
