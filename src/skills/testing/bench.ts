@@ -23,7 +23,7 @@ export async function measureSteps(page: Page) {
   const session = await page.context().newCDPSession(page);
   const executeJavaScript = async (expression: string) =>
     (await session.send('Runtime.evaluate', { expression, userGesture: true, awaitPromise: true, returnByValue: true })).result.value;
-  const contents = {
+  const contents = Object.assign(new EventEmitter(), {
     id: 1,
     isDestroyed: () => false,
     isLoading: () => false,
@@ -35,9 +35,7 @@ export async function measureSteps(page: Page) {
       isAttached: () => true,
       sendCommand: (method: Parameters<typeof session.send>[0], params?: object) => session.send(method, params),
     }),
-    on() {},
-    off() {},
-  } as unknown as WebContents;
+  }) as unknown as WebContents;
   const browser = {
     getActiveWebContents: () => contents,
     listAutomationTabs: () => [],
