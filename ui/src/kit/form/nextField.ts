@@ -20,6 +20,19 @@ export function enterField(field: HTMLElement): void {
   if (field instanceof HTMLInputElement) field.select();
 }
 
+/** Lets the user go on in a field that lost the focus when it was disabled, unless they are in another one by now. */
+export function returnToField(field: HTMLElement | null): void {
+  if (field && document.activeElement?.contains(field)) enterField(field);
+}
+
+/** Lets the user begin the next record in a page's form that is empty again after a save, unless they are elsewhere by now. */
+export function enterFirstField(form: HTMLElement | null): void {
+  const focused = document.activeElement;
+  if (!form || !(focused?.contains(form) || form.contains(focused))) return;
+  const first = fieldAfter(form, form);
+  if (first) enterField(first);
+}
+
 /**
  * An Enter that neither sends the form nor does anything in its own field goes on to the next field: many people end each field with it, and
  * would otherwise write two numbers into one.

@@ -3,7 +3,7 @@ import { saveErrorOf } from '../data/errorTexts';
 import { useLatest } from '../data/useLatest';
 import { toast } from '../layout';
 import type { Choice } from './fields';
-import { enterField, isEntering } from './nextField';
+import { isEntering, returnToField } from './nextField';
 import { useFetchedChoices } from './useFetchedChoices';
 
 export interface SearchChoiceOptions {
@@ -94,11 +94,9 @@ export function useSearchChoice({ value, onChange, options: source, onPick, onCr
     }
   }
   useEffect(() => {
-    const field = createdIn.current;
-    if (creating || !field) return;
+    if (creating) return;
+    returnToField(createdIn.current);
     createdIn.current = null;
-    // The field lost the focus when it was disabled. The user may be in another one by now.
-    if (document.activeElement?.contains(field)) enterField(field);
   }, [creating]);
 
   function shownFor(typed: string): Entry[] {
