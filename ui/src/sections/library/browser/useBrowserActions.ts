@@ -41,16 +41,16 @@ async function deleteEach(entries: Entry[]) {
 export function useBrowserActions({ dataSource, space, goTo, setPosition, setSelection, setDialog }: BrowserState) {
   const spaceId = space?.id ?? '';
   const afterRemoval =
-    <Answer>(entries: Entry[]) =>
-    (answer: Answer) => {
+    (entries: Entry[]) =>
+    <Answer>(answer: Answer) => {
       setPosition(position => without(position, entries));
       setSelection(selected => selected && new Map());
       return answer;
     };
   /** The response doesn't name what has failed: it is what the list still shows, and all of it if nothing was done. */
   const afterBatch =
-    <Answer extends { failed: number }>(entries: Entry[]) =>
-    (answer: Answer) => {
+    (entries: Entry[]) =>
+    <Answer extends { failed: number }>(answer: Answer) => {
       if (answer.failed >= entries.length) return answer;
       afterRemoval(entries)(answer);
       if (answer.failed === 0) setSelection(undefined);
@@ -66,20 +66,9 @@ export function useBrowserActions({ dataSource, space, goTo, setPosition, setSel
     },
     { failure: '资料库删除失败' },
   );
-  const deleteFolder = useSave(
-    knowledgeData,
-    (entry: Entry) => deleteEntry(entry).then(afterRemoval([entry])),
-    {
-      failure: '目录删除失败',
-    },
-  );
-  const deleteSource = useSave(
-    knowledgeData,
-    (entry: Entry) => deleteEntry(entry).then(afterRemoval([entry])),
-    {
-      failure: '资料删除失败',
-    },
-  );
+  const deleteOne = (entry: Entry) => deleteEntry(entry).then(afterRemoval([entry]));
+  const deleteFolder = useSave(knowledgeData, deleteOne, { failure: '目录删除失败' });
+  const deleteSource = useSave(knowledgeData, deleteOne, { failure: '资料删除失败' });
   const rename = useSave(
     knowledgeData,
     ({ id, title }: { id: string; title: string }) => enterpriseApi.updateKnowledgeSource(id, { title }),
