@@ -13,7 +13,7 @@ let entering = false;
 /** True while `enterField` focuses a field. */
 export const isEntering = () => entering;
 /** Focuses a field for further typing. Its list stays closed: the next Enter would choose the option that is highlighted for being the first. */
-export function enterField(field: HTMLElement): void {
+function enterField(field: HTMLElement): void {
   entering = true;
   field.focus();
   entering = false;
