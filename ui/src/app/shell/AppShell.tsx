@@ -7,7 +7,7 @@ import { type DesktopNotice, noticeStore } from '../../host/notices/store';
 import { useNotices } from '../../host/notices/useNotices';
 import { builtinSections, findSection, type Section, sections } from '../../host/sections';
 import { watchHostOverlays } from '../../host/webViews/hostOverlays';
-import { AppUnreadNoticesContext, Box, confirmLeaving, fontSizes, isDesktop, OfflineIcon, semanticTones, useLatest } from '../../kit';
+import { AppUnreadNoticesContext, Box, fontSizes, isDesktop, OfflineIcon, semanticTones, useLatest } from '../../kit';
 import { NotificationCenter } from '../notices/NotificationCenter';
 import { NewAccountDialog } from '../signIn/NewAccountDialog';
 import { useAmbassadorStatus } from '../useTeam';
@@ -49,18 +49,16 @@ export function AppShell(props: AppShellProps) {
   // Recomputed whenever the list changes.
   const unreadByApp = useMemo(noticeStore.countAppUnreadNotices, [notices]);
   const { switchingTo, switchEnterpriseAndReload } = useTeamSwitch(session.enterpriseId);
-  const switchTeam = (...request: Parameters<typeof switchEnterpriseAndReload>) =>
-    confirmLeaving(() => void switchEnterpriseAndReload(...request));
   const { openingId, resolveAndOpenNoticeTarget } = useNoticeOpening({
     teamId: session.enterpriseId,
     onFound: close,
     onOpen: props.onOpenNotificationTarget,
     onMarkRead: props.onMarkNotificationRead,
-    switchTeam,
+    switchTeam: switchEnterpriseAndReload,
   });
   useAmbassadorStatus(props.onAmbassadorAccessChange);
   useEffect(() => (isDesktop ? watchHostOverlays(active) : undefined), [active]);
-  const latestSwitch = useLatest(switchTeam);
+  const latestSwitch = useLatest(switchEnterpriseAndReload);
   const enterNewTeam = useCallback((enterpriseId: string) => latestSwitch.current({ enterpriseId }), [latestSwitch]);
 
   const closed = new Set<string>(sections.filter(section => !props.isOpen(section)).map(({ id }) => id));
@@ -103,8 +101,8 @@ export function AppShell(props: AppShellProps) {
           onNewAccount={() => setOverlay('newAccount')}
           onOpenWallet={() => onNavigate('wallet')}
           onOpenAmbassador={() => onNavigate('ambassador')}
-          onSwitchTeam={switchTeam}
-          onLogout={() => confirmLeaving(props.onLogout)}
+          onSwitchTeam={switchEnterpriseAndReload}
+          onLogout={props.onLogout}
         />
       )}
       <NotificationCenter

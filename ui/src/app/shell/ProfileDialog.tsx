@@ -4,7 +4,6 @@ import {
   Box,
   Button,
   chooseFiles,
-  confirmLeaving,
   Divider,
   fontSizes,
   isComposing,
@@ -69,13 +68,12 @@ function OpenDialog({ session, canJoinEnterprise, onClose, onSaved, onEnterprise
     });
   const inviteCode = code.trim().toUpperCase();
   async function acceptInvite() {
-    if (!(await mayLeaveTeam())) return;
+    if (!(await mayLeaveTeam())) return; // joining enters the new team
     const joined = await authApi.acceptEnterpriseInvite(inviteCode);
     toast.success(`已加入${joined.enterpriseName || '团队'}`);
     onEnterpriseJoined(joined);
   }
-  // Joining enters the new team, which closes every application.
-  const join = () => inviteCode && confirmLeaving(() => void run('joining', '加入团队失败', acceptInvite));
+  const join = () => inviteCode && run('joining', '加入团队失败', acceptInvite);
 
   const footer = (close: () => void) => (
     <>

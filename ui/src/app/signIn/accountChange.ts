@@ -1,6 +1,6 @@
 import type { EnterpriseSession } from '../../api';
 import { qiwu } from '../../host/desktop';
-import { confirm } from '../../kit';
+import { confirm, questionBeforeLeaving } from '../../kit';
 
 /** Tells the main process who has signed in, or that the user has signed out. Resolves when nothing of the account before runs any more. */
 export async function reportAccount(session: EnterpriseSession | undefined): Promise<void> {
@@ -17,29 +17,30 @@ async function runningWork(): Promise<string> {
   return names.length > 0 ? `正在进行：${names.join('、')}。` : '';
 }
 
-/**
- * What is lost with the pages that are closed, as a sentence; empty if there is nothing. Web pages and hosted applications have pages of their
- * own, which `confirmLeaving` doesn't know.
- */
-async function unsavedPages(left: 'account' | 'team'): Promise<string> {
+/** The question before everything of an account or a team is closed; undefined if nothing unsaved is lost. */
+async function questionAboutEdits(left: 'account' | 'team') {
+  const edits = questionBeforeLeaving();
+  // Web pages and hosted applications have pages of their own, whose edits the main process knows.
   const titles = (await qiwu?.unsavedPages(left).catch(() => [])) ?? []; // the user can still leave
-  return titles.length > 0 ? `${titles.map(title => `“${title}”`).join('、')}上填写的内容可能还没有保存，离开后会丢失。` : '';
+  if (titles.length === 0) return edits;
+  const lost = `${titles.map(title => `“${title}”`).join('、')}上填写的内容可能还没有保存，离开后会丢失。`;
+  return { title: '放弃未保存的修改？', message: `${edits?.message ?? ''}${lost}`, confirmText: '放弃修改', danger: true };
 }
-const discardEdits = { title: '放弃未保存的修改？', confirmText: '放弃修改', danger: true };
 
 /** Calls `leave`, unless something runs or is unsaved that the user wants to keep. The question stays open until the running work has stopped. */
 export async function signOut(leave: () => Promise<void>): Promise<void> {
-  const [running, unsaved] = await Promise.all([runningWork(), unsavedPages('account')]);
-  if (!running && !unsaved) return leave();
-  const message = `${running}退出登录后会停止。${unsaved}`;
+  const [running, edits] = await Promise.all([runningWork(), questionAboutEdits('account')]);
+  const message = `${running}退出登录后会停止。${edits?.message ?? ''}`;
   const stopWork = { title: '退出登录？', message, confirmText: '停止并退出', busyText: '正在停止…', danger: true };
-  await confirm(running ? stopWork : { ...discardEdits, message: unsaved }, leave);
+  const question = running ? stopWork : edits;
+  if (question) await confirm(question, leave);
+  else await leave();
 }
 
-/** Another team closes the hosted applications of this one. Resolves to false if the user wants to keep something unsaved in them. */
+/** Another team closes the applications of this one. Resolves to false if the user wants to keep something unsaved. */
 export async function mayLeaveTeam(): Promise<boolean> {
-  const unsaved = await unsavedPages('team');
-  return !unsaved || confirm({ ...discardEdits, message: unsaved });
+  const edits = await questionAboutEdits('team');
+  return !edits || confirm(edits);
 }
 
 /** Resolves to false if the user wants to keep the pages of the open session. */

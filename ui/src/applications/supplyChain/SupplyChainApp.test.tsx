@@ -72,6 +72,7 @@ test('a new team follows the guide to its first stock, which a lost response doe
     await button('确认并提交').click();
     await sendAnyway();
     await see(/^入库成功：RK\d+。/);
+    await expect.element(select('商品')).toHaveFocus();
     expect((await supplyChainApi.listSupplyChainRecords('warehouses')).total).toBe(1);
   });
   await step('去看库存与效期', () => expect.element(row(/QQYYS-KQS-550ML 清泉 0.3 /)).toBeVisible());

@@ -61,16 +61,18 @@ export function SearchSelect({
       filterOptions={(_, { inputValue }) => search.shownFor(inputValue)}
       {...search.popup}
       onKeyDown={event => {
-        const isEnter = event.key === 'Enter' && !isComposing(event);
-        const sends = sendsForm(event);
-        if (isEnter && sends) search.takeTypedName();
-        // A second Enter doesn't wait for the answer to the first, and goes on.
-        const isAwaited = isEnter && !sends && search.isEntered;
-        const isTaken = isEnter && !sends && !isAwaited && search.enter();
-        if (isTaken) event.preventDefault();
-        // A scanner types the next code right after it, which must not get into the next field.
-        else if (isEnter && !isAwaited && search.isTyped) staysInField(event);
-        if (isTaken || isAwaited || sends) Object.assign(event, { defaultMuiPrevented: true });
+        if (event.key !== 'Enter' || isComposing(event)) return;
+        if (sendsForm(event)) {
+          search.takeTypedName();
+          event.defaultMuiPrevented = true;
+        } else if (search.isEntered) {
+          event.defaultMuiPrevented = true; // a second Enter doesn't wait for the answer to the first, and goes on
+        } else if (search.enter()) {
+          event.preventDefault();
+          event.defaultMuiPrevented = true;
+        } else if (search.isTyped) {
+          staysInField(event); // a scanner types the next code right after it, which must not get into the next field
+        }
       }}
       onInputChange={(event, typed, reason) => {
         // A focused Autocomplete that becomes disabled reports its blur during render, when state may not be set.

@@ -13,11 +13,24 @@ let entering = false;
 /** True while `enterField` focuses a field. */
 export const isEntering = () => entering;
 /** Focuses a field for further typing. Its list stays closed: the next Enter would choose the option that is highlighted for being the first. */
-export function enterField(field: HTMLElement): void {
+function enterField(field: HTMLElement): void {
   entering = true;
   field.focus();
   entering = false;
   if (field instanceof HTMLInputElement) field.select();
+}
+
+/** Lets the user go on in a field that lost the focus when it was disabled, unless they are in another one by now. */
+export function returnToField(field: HTMLElement | null): void {
+  if (field && document.activeElement?.contains(field)) enterField(field);
+}
+
+/** Lets the user begin the next record in a page's form that is empty again after a save, unless they are elsewhere by now. */
+export function enterFirstField(form: HTMLElement | null): void {
+  const focused = document.activeElement;
+  if (!form || !(focused?.contains(form) || form.contains(focused))) return;
+  const first = fieldAfter(form, form);
+  if (first) enterField(first);
 }
 
 /**

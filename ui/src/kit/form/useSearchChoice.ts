@@ -3,7 +3,7 @@ import { saveErrorOf } from '../data/errorTexts';
 import { useLatest } from '../data/useLatest';
 import { toast } from '../layout';
 import type { Choice } from './fields';
-import { enterField, isEntering } from './nextField';
+import { isEntering, returnToField } from './nextField';
 import { useFetchedChoices } from './useFetchedChoices';
 
 export interface SearchChoiceOptions {
@@ -94,11 +94,9 @@ export function useSearchChoice({ value, onChange, options: source, onPick, onCr
     }
   }
   useEffect(() => {
-    const field = createdIn.current;
-    if (creating || !field) return;
+    if (creating) return;
+    returnToField(createdIn.current);
     createdIn.current = null;
-    // The field lost the focus when it was disabled. The user may be in another one by now.
-    if (document.activeElement?.contains(field)) enterField(field);
   }, [creating]);
 
   function shownFor(typed: string): Entry[] {
@@ -126,6 +124,13 @@ export function useSearchChoice({ value, onChange, options: source, onPick, onCr
     return true;
   }
 
+  /** Ends a text that the user has entered. Returns whether it names an option. */
+  function settle(text: string): boolean {
+    const isNamed = takeNamed(text);
+    if (!isNamed && freeText) setSearched(undefined);
+    return isNamed;
+  }
+
   /**
    * Enter means the option that the typed text names, which the server may still be searching; an option that is only highlighted because
    * it is the first comes after that. Returns whether Enter has been handled.
@@ -136,24 +141,20 @@ export function useSearchChoice({ value, onChange, options: source, onPick, onCr
       setEntered({ text: searched });
       return true;
     }
-    if (takeNamed(searched)) return true;
-    if (freeText) setSearched(undefined);
-    return false;
+    return settle(searched);
   }
   // At once: what is typed in between belongs to the next choice.
   useLayoutEffect(() => {
     if (!entered || fetched.loading) return;
     setEntered(undefined);
-    if (takeNamed(entered.text)) return;
-    if (entered.left) endSearch();
-    else if (freeText) setSearched(undefined);
+    if (!settle(entered.text) && entered.left) endSearch();
   });
 
   /** A free text that was left or sent is complete, so it means the option that it names. What comes after it is another text. */
   function endFreeText() {
     if (!searched?.trim()) return;
     if (fetched.loading) setEntered({ text: searched, left: true });
-    else if (!takeNamed(searched)) setSearched(undefined);
+    else settle(searched);
   }
 
   function endSearch() {

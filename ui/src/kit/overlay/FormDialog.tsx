@@ -61,7 +61,7 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
   const {
     start,
     onSubmit,
-    followsStart = typeof onSubmit !== 'function',
+    followsStart,
     openAfterSave = false,
     stored,
     fields,
@@ -83,9 +83,9 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
   } = props;
   const rules = { fields, problemsOf, textElsewhere: problemsAs === 'line' };
   const form = useForm(start, rules);
-  useFollowedStart(form, start, followsStart);
-  const latestValues = useStoredForm(form, stored && { ...textsOfFields(fields), ...stored });
   const isBooking = typeof onSubmit !== 'function';
+  useFollowedStart(form, start, followsStart ?? isBooking);
+  const latestValues = useStoredForm(form, stored && { ...textsOfFields(fields), ...stored });
   const send = isBooking ? onSubmit.run : onSubmit;
   const [busy, setBusy] = useState(false);
   const sending = useRef(false);

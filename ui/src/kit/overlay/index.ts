@@ -8,6 +8,6 @@ export { OverlayHome } from './OverlayHome';
 export { askText, askWith, confirm, type Question } from './questions';
 export { SideDrawer } from './SideDrawer';
 export { overStored, type StoredRecord, textsOfFields } from './storedRecord';
-export { confirmLeaving, EditsPlace, forgetEdits, useUnsavedEdits } from './unsavedEdits';
+export { confirmLeaving, EditsPlace, forgetEdits, questionBeforeLeaving, useUnsavedEdits } from './unsavedEdits';
 export { useOverStored } from './useOverStored';
 export { useStoredRow } from './useStoredForm';

@@ -114,9 +114,15 @@ export const CloseOverlay = createContext(() => {});
 
 /** Runs `leave` at once, or after a confirmation when it would discard edits in this place (anywhere, without `place`). */
 export function confirmLeaving(leave: () => void, place?: string): void {
+  const question = questionBeforeLeaving(place);
+  if (!question || confirmed) leave();
+  else void askAndRun(question, leave);
+}
+
+/** For an action that asks about more than edits: their part of its question, or undefined if there are none. */
+export function questionBeforeLeaving(place?: string): Question | undefined {
   const lost = editsIn(place);
-  if (!lost.length || confirmed) leave();
-  else void askAndRun(lost.length === 1 ? lost[0].question() : wordingOf(true), leave);
+  return lost.length > 1 ? wordingOf(true) : lost[0]?.question();
 }
 
 const editsIn = (place?: string) => [...edits].filter(({ places }) => place === undefined || places.includes(place));

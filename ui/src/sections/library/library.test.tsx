@@ -73,9 +73,12 @@ test('a folder can be dragged into another one but not below itself, and comes b
   await button('删除').click();
   await expect.element(page.getByRole('alert').filter({ hasText: '已删除 0 项，1 项失败' })).toHaveClass(/error/i);
   await expect.element(page.getByText('已选 1 项')).toBeVisible();
+  loseAnswer(enterpriseApi, 'batchDeleteKnowledgeItems');
   await button('批量删除').click();
   await button('删除').click();
-  await expect.element(page.getByText('已删除 1 项')).toBeVisible();
+  await expect.element(page.getByText(mayBeSaved)).toBeVisible();
+  await button('删除').click();
+  await expect.element(page.getByText('已删除 1 项', { exact: true })).toBeVisible();
   await expect.element(page.getByRole('navigation', { name: '当前位置' })).not.toHaveTextContent('产品资料');
   await button('回收站').click();
   await page.getByRole('button', { name: /^恢复/ }).click();

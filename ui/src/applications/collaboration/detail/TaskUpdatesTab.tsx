@@ -10,6 +10,7 @@ import {
   isComposing,
   LoadMoreSentinel,
   RegionalLoading,
+  returnToField,
   TextField,
   ToneChip,
   useUnsavedEdits,
@@ -129,8 +130,7 @@ function CommentInput({ updateId, comment }: { updateId: string; comment: TaskUp
   useEffect(() => {
     if (sending || !hasSent.current) return;
     hasSent.current = false;
-    // The field lost the focus when it was disabled. The user may be in another one by now.
-    if (document.activeElement?.contains(input.current)) input.current?.focus();
+    returnToField(input.current);
   }, [sending]);
   const canSend = text.trim() !== '' && !comment.busy;
   async function send() {

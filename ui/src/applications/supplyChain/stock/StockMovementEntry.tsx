@@ -1,4 +1,4 @@
-import { useCallback, useState } from 'react';
+import { useCallback, useEffect, useRef, useState } from 'react';
 import { sumOf } from '../../../../../common/decimal';
 import { type MovementPayload, type StockMovementRecognition, supplyChainApi } from '../../../api/supplyChain';
 import {
@@ -7,6 +7,7 @@ import {
   BeijingDateTimePicker,
   Box,
   Button,
+  enterFirstField,
   FormFooter,
   failingWith,
   fontSizes,
@@ -72,6 +73,12 @@ export function StockMovementEntry() {
     { report: 'caller', failure: '出入库保存失败' },
   );
 
+  const panel = useRef<HTMLDivElement>(null);
+  const [postings, setPostings] = useState(0);
+  useEffect(() => {
+    if (postings > 0) enterFirstField(panel.current);
+  }, [postings]);
+
   const set = (part: Partial<MovementForm>) => setForm(old => ({ ...old, ...part }));
   const setLines = useCallback(
     (next: (lines: StockMovementLine[]) => StockMovementLine[]) => setForm(old => ({ ...old, lines: next(old.lines) })),
@@ -90,6 +97,7 @@ export function StockMovementEntry() {
     if (!outcome.ok) return outcome.error && setMessage({ severity: 'error', text: outcome.error });
     setMessage({ severity: 'success', text: postedText(form.direction, outcome.value) });
     reset();
+    setPostings(postings + 1);
   }
 
   const busy = reading.busy || posting.busy;
@@ -122,7 +130,7 @@ export function StockMovementEntry() {
           }}
         />
         {!(reading.open && message?.severity === 'error') && shownMessage}
-        <PersonnelPanel style={stacked}>
+        <PersonnelPanel ref={panel} style={stacked}>
           <Box inert={posting.busy} sx={stacked}>
             <DirectionAndTotals form={form} set={set} />
             {recognition && <ReadingResult key={recognition.key} recognition={recognition} />}

@@ -123,8 +123,8 @@ interface ComposerProps {
 
 function Composer({ draftKey, replying, stopping, inputRef }: ComposerProps) {
   const ws = useWorkspace();
-  const { revision, ...drafts } = useSyncExternalStore(ws.drafts.subscribe, ws.drafts.get);
-  const uploading = drafts.uploading !== '';
+  const { revision, uploadingTo } = useSyncExternalStore(ws.drafts.subscribe, ws.drafts.get);
+  const uploading = uploadingTo !== '';
   const { text, attachments } = ws.drafts.of(draftKey);
   const box = useRef<HTMLDivElement>(null);
   const attach = (files: File[]) => void addComposerAttachments(ws, files);

@@ -13,7 +13,7 @@ const maxSendBytes = 50 * 1024 ** 2;
 /** Uploads files into the current draft: all of them that fit, or after a failure none. */
 export async function addComposerAttachments(ws: Workspace, files: File[]): Promise<void> {
   const { drafts } = ws;
-  if (files.length === 0 || drafts.get().uploading || !ws.get().projectId) return;
+  if (files.length === 0 || drafts.get().uploadingTo || !ws.get().projectId) return;
   const key = draftKeyOf(ws.get());
   const current = drafts.of(key).attachments;
   const room = Math.max(0, maxAttachments - current.length);
@@ -27,16 +27,16 @@ export async function addComposerAttachments(ws: Workspace, files: File[]): Prom
   const total = [...current.map(sizeOf), ...taken.map(({ size }) => size)].reduce((sum, size) => sum + size);
   if (total > maxSendBytes) return toast.error('单次发送的附件总大小不能超过 50MB');
 
-  drafts.set({ uploading: key });
+  drafts.set({ uploadingTo: key });
   try {
     const added: ComposerAttachment[] = [];
     for (const file of taken) added.push({ file, attachment: await uploadAssistantAttachment(file) });
-    const { uploading } = drafts.get(); // the draft may have moved to another session
-    drafts.change(uploading, { attachments: [...drafts.of(uploading).attachments, ...added].slice(0, maxAttachments) });
+    const { uploadingTo } = drafts.get(); // the draft may have moved to another session
+    drafts.change(uploadingTo, { attachments: [...drafts.of(uploadingTo).attachments, ...added].slice(0, maxAttachments) });
   } catch (error) {
     toastFailure(error, '附件上传失败');
   }
-  drafts.set({ uploading: '' });
+  drafts.set({ uploadingTo: '' });
 }
 
 export async function toTaskAttachment({ file, attachment }: ComposerAttachment): Promise<CodeTaskAttachment> {

@@ -30,7 +30,7 @@ export function createDrafts() {
     /** Incremented when the text is replaced from outside the box. */
     revision: 0,
     /** The draft to which files are being uploaded; empty if none is. */
-    uploading: '',
+    uploadingTo: '',
   });
   const of = (key: string): Draft => store.get().drafts[key] ?? emptyDraft;
   const composition = createComposition();
@@ -69,7 +69,7 @@ export function createDrafts() {
     move(from: string, to: string) {
       replace(to, joined(of(to), of(from)));
       replace(from, emptyDraft);
-      if (store.get().uploading === from) store.set({ uploading: to });
+      if (store.get().uploadingTo === from) store.set({ uploadingTo: to });
     },
   };
 }

@@ -45,7 +45,7 @@ export async function sendCodeMessage(ws: Workspace, draftText?: string): Promis
   const { text: storedText, attachments } = ws.drafts.of(key);
   const text = draftText ?? storedText;
   const task = text.trim();
-  if ((!task && attachments.length === 0) || !projectId || ws.drafts.get().uploading) return;
+  if ((!task && attachments.length === 0) || !projectId || ws.drafts.get().uploadingTo) return;
 
   if (isReplying(ws, key) || waitsForCode(ws, projectId)) {
     // Without a session there is no queue yet: the text stays in the composer.

@@ -1,6 +1,6 @@
 import { enterpriseApi } from '../../../api';
 import type { KnowledgeBatch, KnowledgeFolder, KnowledgeSource, KnowledgeSpace } from '../../../api/library';
-import { askText, type Command, confirm, sentenceOf, toast, useSave } from '../../../kit';
+import { askText, type Command, confirm, isRefusal, sentenceOf, toast, useSave } from '../../../kit';
 import { knowledgeData } from '../knowledgeItems';
 import { type Entry, idOf, nameOf, without } from './position';
 import type { BrowserState } from './useBrowserState';
@@ -20,20 +20,37 @@ const deletion = (title: string, what: string, note = '删除后可以在回收�
 });
 const withContents = '其中的内容会一并删除，之后可以在回收站恢复。';
 
+function deleteEntry(entry: Entry) {
+  const remove = entry.type === 'folder' ? enterpriseApi.deleteKnowledgeFolder : enterpriseApi.deleteKnowledgeSource;
+  return remove(idOf(entry));
+}
+
+/** Takes the place of a batch whose response was lost: repeated, it would count what it has deleted already as failed. */
+async function deleteEach(entries: Entry[]) {
+  let failed = 0;
+  for (const entry of entries) {
+    await deleteEntry(entry).catch(error => {
+      if (!isRefusal(error)) throw error;
+      failed += 1;
+    });
+  }
+  return { deleted: entries.length - failed, failed };
+}
+
 /** The browser's changes that need no form. Each one reloads the library afterwards. */
 export function useBrowserActions({ dataSource, space, goTo, setPosition, setSelection, setDialog }: BrowserState) {
   const spaceId = space?.id ?? '';
   const afterRemoval =
-    <Answer>(entries: Entry[]) =>
-    (answer: Answer) => {
+    (entries: Entry[]) =>
+    <Answer>(answer: Answer) => {
       setPosition(position => without(position, entries));
       setSelection(selected => selected && new Map());
       return answer;
     };
   /** The response doesn't name what has failed: it is what the list still shows, and all of it if nothing was done. */
   const afterBatch =
-    <Answer extends { failed: number }>(entries: Entry[]) =>
-    (answer: Answer) => {
+    (entries: Entry[]) =>
+    <Answer extends { failed: number }>(answer: Answer) => {
       if (answer.failed >= entries.length) return answer;
       afterRemoval(entries)(answer);
       if (answer.failed === 0) setSelection(undefined);
@@ -49,20 +66,9 @@ export function useBrowserActions({ dataSource, space, goTo, setPosition, setSel
     },
     { failure: '资料库删除失败' },
   );
-  const deleteFolder = useSave(
-    knowledgeData,
-    (entry: Entry) => enterpriseApi.deleteKnowledgeFolder(idOf(entry)).then(afterRemoval([entry])),
-    {
-      failure: '目录删除失败',
-    },
-  );
-  const deleteSource = useSave(
-    knowledgeData,
-    (entry: Entry) => enterpriseApi.deleteKnowledgeSource(idOf(entry)).then(afterRemoval([entry])),
-    {
-      failure: '资料删除失败',
-    },
-  );
+  const deleteOne = (entry: Entry) => deleteEntry(entry).then(afterRemoval([entry]));
+  const deleteFolder = useSave(knowledgeData, deleteOne, { failure: '目录删除失败' });
+  const deleteSource = useSave(knowledgeData, deleteOne, { failure: '资料删除失败' });
   const rename = useSave(
     knowledgeData,
     ({ id, title }: { id: string; title: string }) => enterpriseApi.updateKnowledgeSource(id, { title }),
@@ -89,7 +95,8 @@ export function useBrowserActions({ dataSource, space, goTo, setPosition, setSel
   );
   const batchDelete = useSave(
     knowledgeData,
-    (entries: Entry[]) => enterpriseApi.batchDeleteKnowledgeItems(toBatch(entries)).then(afterBatch(entries)),
+    async (entries: Entry[], { isRepeat }) =>
+      afterBatch(entries)(await (isRepeat ? deleteEach(entries) : enterpriseApi.batchDeleteKnowledgeItems(toBatch(entries)))),
     {
       success: ({ deleted, failed }) => batchText('删除', deleted, failed),
       successTone: batchTone,
