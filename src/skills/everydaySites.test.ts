@@ -627,7 +627,7 @@ const sites: Record<string, EverydaySite> = {
   'what the page of the last row asks too late is no question of the next row': {
     pages: {
       '/a': {
-        body: `<input id=n><button onclick="${send('n.value')}; setTimeout(() => confirm('继续录入？'), 1500)">保存</button>`,
+        body: `<input id=n><button onclick="${send('n.value')}; onbeforeunload = () => { setTimeout(() => confirm('继续录入？')) }">保存</button>`,
         delayMs: 1500,
       },
     },
@@ -840,7 +840,7 @@ const sites: Record<string, EverydaySite> = {
   ...Object.fromEntries(
     [
       { leads: 'leads to an error page', to: "'/full'", why: '网站返回了错误 502' },
-      { leads: 'leads to no page', to: "'http://127.0.0.1:9999/'", why: expect.stringMatching('网页没有打开') },
+      { leads: 'leads to no page', to: "'http://127.0.0.1:1/'", why: expect.stringMatching('网页没有打开') },
     ].map(({ leads, to, why }): [string, EverydaySite] => [
       `a row that ${leads} after it was sent may be done, so it isn’t sent again with the failed ones`,
       {
