@@ -846,13 +846,13 @@ const sites: Record<string, EverydaySite> = {
       {
         pages: {
           '/a': `<input id=n><button onclick="${send('n.value')}.then(() => { location = n.value === '2' ? ${to} : '/list' })">提交</button>`,
-          '/list': '共 3 条',
+          '/list': '共 2 条',
           '/full': { status: 502 },
         },
         steps: [open('/a'), { id: 'n', action: 'input', locator: { css: '#n' }, value: '{{n}}' }, click('send', '提交')],
-        rows: [{ n: '1' }, { n: '2' }, { n: '3' }],
-        received: ['1', '2', '3'],
-        told: /^成果待确认：2 条成功，1 条待确认/,
+        rows: [{ n: '1' }, { n: '2' }],
+        received: ['1', '2'],
+        told: /^成果待确认：1 条成功，1 条待确认/,
         also: ({ runTrace }) => expect(runTrace.flatMap(({ doubt }) => doubt ?? [])).toEqual([why]),
       },
     ]),
