@@ -1,7 +1,7 @@
 // What a site's answer to a submission says. Most business systems refuse one with the HTTP status 200, in their data or with a message on the page.
 import { type Acceptance, addressFamily, codesOf, haveSameCodes, type PageEffect } from './acceptance';
 import type { SiteMessage } from './pageOperations';
-import { complains, complaint, praise, tellsDone } from './siteWords';
+import { complains, complaint, failure, praise, tellsDone } from './siteWords';
 import { isRecord, textOf } from './values';
 
 /** A refusal, told by the site itself, or a doubt, which the user has to settle. */
@@ -14,10 +14,6 @@ type RequestVerdict = SiteVerdict & { isLost?: boolean };
 
 /** Whether a message says that something has been done. */
 export const praises = ({ kind, tone, text }: SiteMessage) => kind === 'notice' && (tone === 'success' || praise.test(text));
-
-/** The words of a page that consists of a result. The next page of a form also says 请选择, and that of a list 异常. */
-export const failure =
-  /失败|错误|出错|有误|(?:操作|系统|服务器?|程序|网络|发生|出现)异常|拒绝|无权|已存在|不存在|\b(error|failed|failure|denied)\b/i;
 
 /** What the user reads when a site gives no reason. */
 const expired = '登录已过期或没有权限';
@@ -97,18 +93,20 @@ interface Answer {
   body?: string;
 }
 
+/** Whether a request has failed. A record that has just been deleted is no longer found. */
+export const hasFailed = ({ state, status = 0 }: Answer) => state === 'unanswered' || (status >= 400 && status !== 404);
+
 /** What one request says about its submission. */
-function readRequest({ state, status = 0, body }: Answer): RequestVerdict | 'done' | undefined {
+function readRequest(request: Answer): RequestVerdict | 'done' | undefined {
+  const { state, status = 0, body } = request;
   if (state === 'unanswered') return { is: 'doubtful', text: '网站没有回应', isLost: true };
   const told = readAnswer(body);
+  if (!hasFailed(request)) return told;
   const data = parse(body ?? '');
   const reason = (isVerdict(told) && told.text) || (isRecord(data) ? messageOf(data) : '');
   if (status >= 500 || status === 408 || status === 429)
     return { is: 'doubtful', text: reason || `网站返回了错误 ${status}`, isLost: true };
-  // A record that has just been deleted is no longer found.
-  if (status >= 400 && status !== 404)
-    return reason ? { is: 'refused', text: reason } : { is: 'doubtful', text: `网站返回了错误 ${status}` };
-  return told;
+  return reason ? { is: 'refused', text: reason } : { is: 'doubtful', text: `网站返回了错误 ${status}` };
 }
 const isVerdict = (one: RequestVerdict | 'done' | undefined): one is RequestVerdict => typeof one === 'object';
 
@@ -197,6 +195,10 @@ export interface TaughtAnswer extends Pick<SiteAnswer, 'sent' | 'messages'> {
   isOver: boolean;
 }
 
+/** Whether a page has sent nothing where it did in the demonstration. */
+export const isUnsent = ({ taught, sent }: Pick<TaughtAnswer, 'taught' | 'sent'>) =>
+  sent.length === 0 && Object.keys(taught.answers).length > 0;
+
 /** What the user should read of all that the page has told. */
 export const decisive = (messages: SiteMessage[]) =>
   messages.find(({ kind, text }) => kind !== 'done' && complains(text)) ??
@@ -211,7 +213,7 @@ function compareData({ taught, sent }: TaughtAnswer) {
   const own = shown.some(address => last.has(address)) ? shown.flatMap(address => last.get(address) ?? []) : [...last.values()];
   const codes = own.map(({ address, body }) => haveSameCodes(taught.answers[addressFamily(address)], codesOf(body)));
   const others = own.filter((_, at) => codes[at] === false);
-  const failed = own.find(({ state, status = 0 }) => state === 'unanswered' || (status >= 400 && status !== 404));
+  const failed = own.find(hasFailed);
   // What was accepted in the demonstration didn't read like a refusal.
   const verdict = (failed ? [failed] : own.filter((_, at) => !codes[at])).map(readRequest).find(isVerdict);
   return {
@@ -273,6 +275,5 @@ export function judgeAsTaught(answer: TaughtAnswer): SiteVerdict | 'done' | unde
   // Where the site's data say nothing, the form does, with the reason beside it.
   const isPlain = data.isOther || (!data.isComplete && text !== '') || (page.isReturned && told !== undefined);
   if (isPlain && isUnexpected && !(taught.message && saysTaught)) return { is: 'refused', text: text || unexplained };
-  const isUnsent = sent.length === 0 && Object.keys(taught.answers).length > 0;
-  return { is: 'doubtful', text: text || (isUnsent ? '网页没有发送内容' : sent.length > 0 ? '网站的答复与演示时不同' : notGoneOn) };
+  return { is: 'doubtful', text: text || (isUnsent(answer) ? '网页没有发送内容' : sent.length > 0 ? '网站的答复与演示时不同' : notGoneOn) };
 }

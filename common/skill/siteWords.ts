@@ -2,6 +2,9 @@
 
 export const complaint =
   /失败|错误|出错|有误|不对|不正确|不能|不可|不得|不允许|不存在|不足|不一致|不合法|不符合|必填|必须|无效|非法|无权|没有权限|已存在|已被|[该此][^\s，。！]*已经?(?:登记|录入|使用|占用|注册)|重复|超出|超过|过期|失效|未登录|未填|未选|异常|拒绝|请先|请输入|请填写|请选择|为空|error|invalid|required|fail|denied|exists|expired|incorrect|must/i;
+/** The words of a page that consists of a result. The next page of a form also says 请选择, and that of a list 异常. */
+export const failure =
+  /失败|错误|出错|有误|(?:操作|系统|服务器?|程序|网络|发生|出现)异常|拒绝|无权|已存在|不存在|\b(error|failed|failure|denied)\b/i;
 export const praise = /成功|已保存|已提交|已完成|success|saved|submitted/i;
 /** How messages begin that say in other words what was done. They may go on with what to do next, but not with what wasn't done. */
 const doneFirst =

@@ -204,7 +204,7 @@ const isFilled = (field: Element) => 'defaultValue' in field && field.defaultVal
 export function siteMessages({ withTexts }: PageOperations['siteMessages'][0] = {}): PageOperations['siteMessages'][1] {
   const dialog = topDialog();
   const notices = noticesIn(document);
-  const texts = textsAroundFields(document);
+  const besideFields = textsAroundFields(document);
   const named = queryAll(document, '[name]:is(input, textarea, select)');
   const headings = headingsOf(document);
   return {
@@ -221,8 +221,8 @@ export function siteMessages({ withTexts }: PageOperations['siteMessages'][0] = 
     texts: withTexts ? textsOf(document) : [],
     messages: [
       ...readNotices(notices),
-      ...fieldErrorsOf(document, notices, texts),
-      ...doneTextsOf(texts),
+      ...fieldErrorsOf(document, notices, besideFields),
+      ...doneTextsOf(besideFields),
       ...strikingTexts(document),
     ].slice(0, 60),
   };

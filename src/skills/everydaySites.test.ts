@@ -627,7 +627,7 @@ const sites: Record<string, EverydaySite> = {
   'what the page of the last row asks too late is no question of the next row': {
     pages: {
       '/a': {
-        body: `<input id=n><button onclick="${send('n.value')}; setTimeout(() => confirm('继续录入？'), 1500)">保存</button>`,
+        body: `<input id=n><button onclick="${send('n.value')}; onbeforeunload = () => { setTimeout(() => confirm('继续录入？')) }">保存</button>`,
         delayMs: 1500,
       },
     },
@@ -837,14 +837,34 @@ const sites: Record<string, EverydaySite> = {
     told: '部分任务已完成：2 条成功，1 条失败',
     also: ({ batch }) => expect(batch?.items[1].error).toMatch(/^最后一步之后当前网页需要登录，内容可能没有保存/),
   },
-  'the last item of a list is lost when it leads to an error page': {
+  ...Object.fromEntries(
+    [
+      { leads: 'leads to an error page', to: "'/full'", why: '网站返回了错误 502' },
+      { leads: 'leads to no page', to: "'http://127.0.0.1:1/'", why: expect.stringMatching('网页没有打开') },
+    ].map(({ leads, to, why }): [string, EverydaySite] => [
+      `a row that ${leads} after it was sent may be done, so it isn’t sent again with the failed ones`,
+      {
+        pages: {
+          '/a': `<input id=n><button onclick="${send('n.value')}.then(() => { location = n.value === '2' ? ${to} : '/list' })">提交</button>`,
+          '/list': '共 2 条',
+          '/full': { status: 502 },
+        },
+        steps: [open('/a'), { id: 'n', action: 'input', locator: { css: '#n' }, value: '{{n}}' }, click('send', '提交')],
+        rows: [{ n: '1' }, { n: '2' }],
+        received: ['1', '2'],
+        told: /^成果待确认：1 条成功，1 条待确认/,
+        also: ({ runTrace }) => expect(runTrace.flatMap(({ doubt }) => doubt ?? [])).toEqual([why]),
+      },
+    ]),
+  ),
+  'the last item of a list may be done when it leads to an error page': {
     pages: {
       '/a': `<ul><li>甲 <button onclick="${send(`'a'`)}">办理</button><li>乙 <button onclick="${send(`'b'`)}.then(() => { location = '/save' })">办理</button></ul>`,
       '/save': { status: 500, body: '出错了' },
     },
     steps: [open('/a'), loop(['do']), { ...click('do', '办理'), ...inItem('办理') }],
     received: ['a', 'b'],
-    told: '部分任务已完成：步骤「逐条处理」执行失败：第 2 条：最后一步之后网站返回了错误 500，内容可能没有保存，请核对后再决定是否重试',
+    told: '成果待确认：第 2 条“点击「办理」”可能没有成功（网站返回了错误 500），请人工确认',
   },
   'signing out ends at the sign-in page': {
     pages: { '/a': '<a href="/login">退出登录</a>', '/login': '<input type=password>' },

@@ -1,22 +1,22 @@
 import type { WebContents } from 'electron';
 import { type Acceptance, compareDigests, type PageEffect, uncounted } from '../../common/skill/acceptance';
 import type { SiteMessage, StepLocator } from '../../common/skill/pageOperations';
-import { judgeAnswer, judgeAsTaught, type SiteVerdict, savesForm, submits } from '../../common/skill/siteVerdict';
+import { isUnsent, judgeAnswer, judgeAsTaught, type SiteVerdict, savesForm, submits } from '../../common/skill/siteVerdict';
 import { complains, tellsDone } from '../../common/skill/siteWords';
 import { callInFrame } from '../callInPage';
 import { perRun } from './perRun';
 import type { Submission } from './requestLog';
 import { askUntil, settle } from './settle';
 import {
+  changesSince,
   digestFor,
   effectsOf,
-  failureOnNextPage,
   isFormKept,
   isNextRecord,
   lookAtPage,
+  messagesIn,
   newMessagesOf,
-  newTextsOf,
-  pageMessageOf,
+  type Said,
   type Shown,
   toMessage,
 } from './shownAnswer';
@@ -44,15 +44,8 @@ export interface Asked {
   submission: Submission;
   /** How the site has accepted it in the demonstration. */
   taught?: Acceptance;
-  /** What has come of it so far. A message counts although it has vanished. */
-  seen: {
-    effects: Set<PageEffect>;
-    messages: Map<string, SiteMessage>;
-    texts: Map<string, string>;
-    alerts: string[];
-    /** What a page has said that was nothing but a message. */
-    pageMessage?: string;
-  };
+  /** What has come of it so far. */
+  seen: Said & { effects: Set<PageEffect>; texts: Map<string, string> };
   /** Whether the comparison with the demonstration has ended. */
   isCompared?: boolean;
 }
@@ -92,57 +85,66 @@ export async function judge(asked: Asked, run: SkillRun): Promise<Judged> {
 const alertsOf = (run: SkillRun) => run.dialogs.take('notices').map(({ text }) => text);
 
 /** What the site has said since an action, but for texts that are `expected` beside its form. */
-function saidSince({ seen }: Asked, pageMessage: string | undefined, expected: (text: string) => boolean): SiteMessage[] {
-  const marked = [...[...seen.alerts, ...(pageMessage ? [pageMessage] : [])].map(toMessage), ...seen.messages.values()];
+function saidSince({ seen }: Asked, expected: (text: string) => boolean): SiteMessage[] {
+  const marked = messagesIn(seen);
   const texts = [...seen.texts.values()].filter(text => !expected(text) && !marked.some(one => one.text.includes(text)));
   const reason = texts.filter(text => !tellsDone(text)).join(' ');
   const toText = (kind: 'done' | 'text') => (text: string) => ({ id: '', kind, text, tone: '' }) as const;
   return [...marked, ...texts.filter(tellsDone).map(toText('done')), ...(reason ? [toText('text')(reason)] : [])];
 }
 
+const noteMessages = ({ seen }: Asked, messages: SiteMessage[]) => {
+  for (const one of messages) seen.messages.set(one.kind + one.id + one.text, one);
+};
+
+/** Adds what the page shows now to what has come of an action. Returns what the page has done since. */
+function noteChanges(asked: Asked, run: SkillRun, before: Shown, now: Shown, expected: (text: string) => boolean): PageEffect[] {
+  const { submission, seen } = asked;
+  const { refusals, beside } = shownEarlier(run);
+  const { effects, messages, texts, pageMessage, failures } = changesSince(before, now, submission, refusals);
+  noteMessages(asked, messages);
+  for (const effect of effects) seen.effects.add(effect);
+  const isNext = isNextRecord(before, now, submission, beside);
+  for (const text of texts) if (!isNext || complains(text)) seen.texts.set(uncounted(text), text);
+  // A page that is nothing but a message may go on by itself after some seconds. Error pages are often longer.
+  seen.pageMessage = pageMessage ?? failures.find(text => !expected(text)) ?? seen.pageMessage;
+  return effects;
+}
+
 /** Compares what has come of an action so far with its demonstration. */
 async function compare(asked: Asked, run: SkillRun, taught: Acceptance, before: Shown, isOver: boolean) {
   const shown = (await lookAtAnswer(asked, run)) ?? undefined;
   const now = shown?.isLoading && !isOver ? undefined : shown;
-  const { submission, seen } = asked;
+  const { sent } = asked.submission;
+  const { seen } = asked;
   const { refusals, beside } = shownEarlier(run);
-  seen.alerts.push(...alertsOf(run));
-  for (const one of now ? newMessagesOf(before, now, refusals) : []) seen.messages.set(one.kind + one.id + one.text, one);
-  const effects = now ? effectsOf(before, now, submission) : [];
-  for (const effect of effects) seen.effects.add(effect);
-  const isNext = now !== undefined && isNextRecord(before, now, submission, beside);
-  for (const text of now ? newTextsOf(before, now, effects, refusals) : [])
-    if (!isNext || complains(text)) seen.texts.set(uncounted(text), text);
-  const isUnsent = submission.sent.length === 0 && Object.keys(taught.answers).length > 0;
-  // Many forms check a field while it is filled in. What they hold back then has its reason on the page before it is submitted.
-  if (isOver && isUnsent && effects.length === 0)
-    for (const one of now?.messages ?? [])
-      if (one.kind === 'field' && !one.isOfRecord) seen.messages.set(one.kind + one.id + one.text, one);
   const digest = digestFor(before);
   const { beside: shownBeside = [] } = taught;
   const wasShown = (text: string) => shownBeside.some(one => compareDigests(one, digest(text)) === 'same');
-  // Many such pages go on by themselves after some seconds. A site's error page may be long.
-  const ofPage = now && (pageMessageOf(before, now) ?? failureOnNextPage(before, now, effects).find(text => !wasShown(text)));
-  seen.pageMessage = ofPage ?? seen.pageMessage;
-  const { pageMessage } = seen;
+  seen.alerts.push(...alertsOf(run));
+  const effects = now ? noteChanges(asked, run, before, now, wasShown) : [];
+  const isHeldBack = isOver && isUnsent({ taught, sent });
+  // Many forms check a field while it is filled in. What they hold back then has its reason on the page before it is submitted.
+  if (isHeldBack && effects.length === 0)
+    noteMessages(asked, now?.messages.filter(({ kind, isOfRecord }) => kind === 'field' && !isOfRecord) ?? []);
   // A site may add a hint to what it says of a success.
   const beginsAsShown = (text: string) =>
     [...text.matchAll(/(?=[，。！；,;!])|(?<=[，。！；,;!])|$/g)].some(end => wasShown(text.slice(0, end.index)));
   // Many pages have one red line for all that they say.
-  const messages = saidSince(asked, pageMessage, wasShown).map(one => (wasShown(one.text) ? { ...one, tone: '' as const } : one));
+  const messages = saidSince(asked, wasShown).map(one => (wasShown(one.text) ? { ...one, tone: '' as const } : one));
   const isFormAgain = now !== undefined && now.document !== before.document && !effects.includes('left');
   const isOther = messages.some(({ kind, text, isOfRecord }) => kind !== 'done' && !isOfRecord && !wasShown(text));
   const said = [...messages.map(({ text }) => text), ...seen.texts.values()];
   const same = said.find(text => compareDigests(taught.message, digest(text)) === 'same');
   const isSame = same !== undefined && (taught.effects.length > 0 || tellsDone(same) || !isOther);
   // A form that is loaded again is empty whatever the site has answered.
-  const isSilent = !pageMessage && seen.alerts.length === 0 && !(isFormAgain && isOther);
+  const isSilent = !seen.pageMessage && seen.alerts.length === 0 && !(isFormAgain && isOther);
   const verdict = judgeAsTaught({
     taught,
-    sent: submission.sent,
+    sent,
     effects: [...seen.effects],
     messages,
-    saysTaught: taught.message === undefined ? isSilent : taught.message === '' ? isOver && !isOther && !isUnsent : isSame,
+    saysTaught: taught.message === undefined ? isSilent : taught.message === '' ? isOver && !isOther && !isHeldBack : isSame,
     countsFailure: said.find(text => [taught.message, ...shownBeside].some(one => compareDigests(one, digest(text)) === 'worse')),
     isFormAgain,
     isFormKept: now !== undefined && isFormKept(before, now, beside) && !said.some(beginsAsShown),

@@ -1,7 +1,7 @@
 import type { Debugger, WebContents } from 'electron';
 import { attachDebugger } from '../withDebugger';
 import { attachFrames } from './debuggerSearch';
-import { beginRequest, endRequest, leaveRequests, noteAnswer, noteData, type RequestLog, readAnswer, see } from './requestLog';
+import { beginRequest, endRequest, leaveRequests, noteAnswer, noteData, type RequestLog, readBody, see } from './requestLog';
 
 /** A page begins to load another document, or data, shortly after the action that causes it. */
 export const effectsBegun = 'new Promise(done => setTimeout(() => setTimeout(done)))';
@@ -63,7 +63,7 @@ export function followRequests(page: WebContents, log: RequestLog, onEnd: () => 
     else if (method === 'Network.responseReceived') noteAnswer(log, id, params.response?.status);
     else if (method === 'Network.dataReceived') noteData(log, id);
     else if (method === 'Network.loadingFinished') {
-      readAnswer(log, id, () => port.sendCommand('Network.getResponseBody', { requestId: id }, session));
+      readBody(log, id, () => port.sendCommand('Network.getResponseBody', { requestId: id }, session));
       endRequest(log, id, true);
     } else if (method === 'Network.loadingFailed') {
       if (!params.canceled) noteAnswer(log, id, 0);

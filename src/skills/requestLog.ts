@@ -7,7 +7,7 @@ import { waitMs } from './waitTimes';
 const dataTypes = new Set(['XHR', 'Fetch', 'Script', 'Document']);
 
 /** What makes a page request data, directly or through the answer to another request: an action, or the load of its document. */
-export interface Cause {
+interface Cause {
   begunAt: number;
   /** How long after its beginning its requests are awaited. */
   limitMs: number;
@@ -110,7 +110,7 @@ export function createUnansweredAddresses() {
     },
   };
 }
-export type UnansweredAddresses = ReturnType<typeof createUnansweredAddresses>;
+type UnansweredAddresses = ReturnType<typeof createUnansweredAddresses>;
 
 export const onlyReads = (address: string) => /^(GET|HEAD|OPTIONS) /.test(address);
 /** Whether a site refuses data, or didn't answer (0). A page that turns too far may get another error, such as 400 or 404. */
@@ -259,7 +259,7 @@ export function leaveRequests(page: RequestLog, session?: string) {
 }
 
 /** Reads what a site has answered to a submission. */
-export function readAnswer(page: RequestLog, id: string, read: () => Promise<{ body?: string; base64Encoded?: boolean }>) {
+export function readBody(page: RequestLog, id: string, read: () => Promise<{ body?: string; base64Encoded?: boolean }>) {
   const request = page.open.get(id);
   const { sent } = request ?? {};
   if (!request || sent?.state !== 'open') return;

@@ -1,7 +1,6 @@
 import { messageDigest, type PageEffect, uncounted } from '../../common/skill/acceptance';
 import type { PageAnswer, PageOperation, SiteMessage, StepLocator } from '../../common/skill/pageOperations';
-import { failure } from '../../common/skill/siteVerdict';
-import { complains } from '../../common/skill/siteWords';
+import { complains, failure } from '../../common/skill/siteWords';
 import type { Submission } from './requestLog';
 import { withoutQuery } from './transport';
 
@@ -32,8 +31,20 @@ export async function lookAtPage(
   };
 }
 
+/** What a site has said since an action. A message counts although it has vanished. */
+export interface Said {
+  alerts: string[];
+  /** What a page has said that was nothing but a message. */
+  pageMessage?: string;
+  messages: Map<string, SiteMessage>;
+}
+
 /** What an `alert` has said is a message like those of the page. */
 export const toMessage = (text: string): SiteMessage => ({ id: '', kind: 'notice', text, tone: complains(text) ? 'error' : '' });
+export const messagesIn = ({ alerts, pageMessage, messages }: Said): SiteMessage[] => [
+  ...[...alerts, ...(pageMessage ? [pageMessage] : [])].map(toMessage),
+  ...messages.values(),
+];
 
 /** What the page has done since an action that was to submit something. */
 export function effectsOf(before: Shown, now: Shown, { hasLoaded }: Submission): PageEffect[] {
@@ -63,7 +74,7 @@ export function newMessagesOf(before: Shown | undefined, now: Shown, refusals = 
 }
 
 /** What stands on a form's page that wasn't there before, digits aside, or that has refused the form earlier. */
-export function newTextsOf(before: Shown, now: Shown, effects: PageEffect[], refusals = nothingKnown): string[] {
+function newTextsOf(before: Shown, now: Shown, effects: PageEffect[], refusals = nothingKnown): string[] {
   if (effects.includes('left') || effects.includes('closed')) return [];
   const known = new Set(before.texts.map(uncounted));
   return now.texts.filter(text => !known.has(uncounted(text)) || refusals.has(uncounted(text)));
@@ -102,13 +113,25 @@ export function isNextRecord(before: Shown, now: Shown, { sent }: Submission, ea
 }
 
 /** What the page says if it is another one and nothing but a message. */
-export const pageMessageOf = (before: Shown, now: Shown) => (now.isMessage && now.document !== before.document ? now.headline : undefined);
+const pageMessageOf = (before: Shown, now: Shown) => (now.isMessage && now.document !== before.document ? now.headline : undefined);
 
 /** What the page that has followed a form says of a failure, in its title, in its headings or as an error. */
-export function failureOnNextPage(before: Shown, now: Shown, effects: PageEffect[]): string[] {
+function failuresOnNextPage(before: Shown, now: Shown, effects: PageEffect[]): string[] {
   if (!effects.includes('left') || now.document === before.document) return [];
   const errors = newMessagesOf(before, now).filter(({ kind, tone, isOfRecord }) => kind !== 'text' && tone === 'error' && !isOfRecord);
   return [...errors.map(({ text }) => text), now.headings, now.title].filter(text => failure.test(text));
+}
+
+/** All that has come of an action since the page was looked at `before` it. */
+export function changesSince(before: Shown, now: Shown, submission: Submission, refusals?: ReadonlySet<string>) {
+  const effects = effectsOf(before, now, submission);
+  return {
+    effects,
+    messages: newMessagesOf(before, now, refusals),
+    texts: newTextsOf(before, now, effects, refusals),
+    pageMessage: pageMessageOf(before, now),
+    failures: failuresOnNextPage(before, now, effects),
+  };
 }
 
 /** A digest of a message without what was typed into the form. */

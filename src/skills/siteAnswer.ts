@@ -205,27 +205,27 @@ export async function finalAnswer(
   const isLast = asked?.stepId === last.stepId && !asked.page.isDestroyed(); // else the page may have become another one
   const { verdict }: Judged = isLast && !asked.isCompared ? await judge(asked, run) : {};
   if (verdict?.is === 'refused') return refusal(verdict);
-  const lost = await findLostResult(run, last);
-  if (lost) return { ok: false, reason: 'result-lost', error: lost };
-  return verdict && !last.doubt ? { ok: true, doubt: verdict.text } : undefined;
+  const ofPage = await judgeLastPage(run, last);
+  if (ofPage?.is === 'refused')
+    return { ok: false, reason: 'result-lost', error: `最后一步之后${ofPage.text}，内容可能没有保存，请核对后再决定是否重试` };
+  const doubt = verdict ?? ofPage;
+  return doubt && !last.doubt ? { ok: true, doubt: doubt.text } : undefined;
 }
 
 /**
- * Sites answer a submission with a sign-in page when the sign-in has expired, or with an error page: the clicks have worked, but nothing was
- * saved.
+ * What the page tells to which a submission has led. Sites show a sign-in page when the sign-in has expired: the clicks have worked, but nothing was
+ * saved. After an error page, or none at all, something may have been saved, so the user has to look before it is submitted again.
  */
-async function findLostResult(run: SkillRun, last: TraceEntry): Promise<string> {
+async function judgeLastPage(run: SkillRun, last: TraceEntry): Promise<SiteVerdict | undefined> {
   const page = run.browser.getActiveWebContents();
   const before = addressBeforeAction(run);
-  if (!page || !before || !maySubmit(last.action)) return '';
-  if (concernsAccounts.test(String(last.intent ?? ''))) return '';
+  if (!page || !before || !maySubmit(last.action)) return undefined;
+  if (concernsAccounts.test(String(last.intent ?? ''))) return undefined;
   await run.requests.settled(page); // the page may leave only when it has its answer
   await awaitPage(page, run);
   const address = addressOf(page);
-  if (!address || withoutQuery(address) === withoutQuery(before)) return '';
+  if (!address || withoutQuery(address) === withoutQuery(before)) return undefined;
   const problem = await whyNoData(run);
-  if (!problem || problem.status === 404) return ''; // a record that has just been deleted is no longer found
-  const { sentence, status = 0 } = problem;
-  const reason = status >= 500 && last.doubt && last.doubt !== sentence ? `（${last.doubt}）` : '';
-  return `最后一步之后${sentence}${reason}，内容可能没有保存，请核对后再决定是否重试`;
+  if (!problem || problem.status === 404) return undefined; // a record that has just been deleted is no longer found
+  return { is: problem.status === undefined ? 'refused' : 'doubtful', text: problem.sentence };
 }

@@ -24,7 +24,7 @@ async function explainMiss({ notFound, ...result }: TraceEntry, run: SkillRun): 
   const page = run.browser.getActiveWebContents();
   if (result.ok !== false || result.reason !== 'miss') return result;
   const asked = page && callInFrame<NoData | null>(page, pageCall('whyNothingIsFound', null));
-  const told = asked && (await withTimeout(asked, waitMs.question).catch(() => null)); // no explanation if the page has gone or doesn't respond
+  const told = asked && (await withTimeout(asked, waitMs.dialog).catch(() => null)); // no explanation if the page has gone or doesn't respond
   const said = !told && (await toldByLastPage(run));
   if (said) return { ...result, error: `网站提示“${said}”，所以没有继续：${result.error}` };
   const reason = told?.sentence ?? notFound;

@@ -4,22 +4,12 @@ import type { ElementLocator } from '../../common/locator';
 import type { RecordedStep } from '../../common/recording';
 import { type Acceptance, addressFamily, codesOf, haveSameCodes, type PageEffect } from '../../common/skill/acceptance';
 import type { SiteMessage, StepLocator } from '../../common/skill/pageOperations';
-import { readAnswer, submits } from '../../common/skill/siteVerdict';
+import { hasFailed, readAnswer, submits } from '../../common/skill/siteVerdict';
 import { complains, tellsDone } from '../../common/skill/siteWords';
 import { hearAlerts, isPress } from '../browser';
 import { createPageRequests } from './pageRequests';
 import { isSending, onlyReads, type Submission } from './requestLog';
-import {
-  digestFor,
-  effectsOf,
-  failureOnNextPage,
-  lookAtPage,
-  newMessagesOf,
-  newTextsOf,
-  pageMessageOf,
-  type Shown,
-  toMessage,
-} from './shownAnswer';
+import { changesSince, digestFor, lookAtPage, messagesIn, type Said, type Shown } from './shownAnswer';
 import { addressOf, runOp } from './transport';
 import { waitMs } from './waitTimes';
 
@@ -28,24 +18,20 @@ const maxFrames = 8;
 const samePressMs = 200;
 
 /** What has come of one press of the mouse, until the next one. */
-interface Press {
+interface Press extends Said {
   page: WebContents;
   begunAt: number;
   /** The page and its frames before they got the click, by the frame's address. */
   frames: Map<string, Promise<Shown | undefined>>;
   element?: ElementLocator | null;
   submission: Submission;
-  alerts: string[];
   digest?(text: string): string;
   effects: PageEffect[];
-  messages: Map<string, SiteMessage>;
   /** What else has come up beside the form. */
   texts: Set<string>;
   /** When the site had answered, and how long after that the page was done with the form. */
   answeredAt: number;
   afterMs?: number;
-  /** What the page says if it is nothing but a message. */
-  pageMessage?: string;
   /** The dialogs that are open before and afterwards. */
   dialogBefore?: string;
   dialog?: string;
@@ -79,11 +65,11 @@ export function watchDemonstration() {
     const [before, now] = await Promise.all([frames.get((element?.inFrame && element.frameUrl) || ''), look(page, element)]);
     if (!before || !now || now.isLoading) return;
     press.dialogBefore = before.dialog;
-    press.effects = effectsOf(before, now, press.submission);
-    for (const one of newMessagesOf(before, now)) press.messages.set(one.id + one.text, one);
-    const texts = [...newTextsOf(before, now, press.effects), ...failureOnNextPage(before, now, press.effects)];
-    for (const text of texts) press.texts.add(text);
-    press.pageMessage = pageMessageOf(before, now) ?? press.pageMessage;
+    const { effects, messages, texts, pageMessage, failures } = changesSince(before, now, press.submission);
+    press.effects = effects;
+    for (const one of messages) press.messages.set(one.id + one.text, one);
+    for (const text of [...texts, ...failures]) press.texts.add(text);
+    press.pageMessage = pageMessage ?? press.pageMessage;
     if (press.answeredAt && isFormDone(press)) press.afterMs ??= Date.now() - press.answeredAt;
     press.digest = digestFor(before);
     press.dialog = now.dialog;
@@ -193,14 +179,10 @@ export function watchDemonstration() {
   };
 }
 
-const toldBy = ({ alerts, pageMessage, messages }: Press) => [
-  ...[...alerts, ...(pageMessage ? [pageMessage] : [])].map(toMessage),
-  ...messages.values(),
-];
-
-const isRefused = ({ state, status = 200, body }: Submission['sent'][number]) => {
-  const told = readAnswer(body);
-  return state === 'unanswered' || (status >= 400 && status !== 404) || (typeof told === 'object' && told.is === 'refused');
+const isWrong = ({ tone, text }: SiteMessage) => tone === 'error' || complains(text);
+const isRefused = (request: Submission['sent'][number]) => {
+  const told = readAnswer(request.body);
+  return hasFailed(request) || (typeof told === 'object' && told.is === 'refused');
 };
 /** Only the page's own text names a button that is an input. */
 const nameOf = (element: RecordedStep['element']) => element?.text || element?.domText || '';
@@ -214,10 +196,9 @@ function acceptanceIn(press: Press): Acceptance | undefined {
   const { submission, effects, alerts, pageMessage, digest } = press;
   const { sent } = submission;
   if (sent.length === 0 || sent.some(isRefused)) return undefined;
-  const told = toldBy(press);
-  const isWrong = told.some(({ tone, text }) => tone === 'error' || complains(text));
+  const told = messagesIn(press);
   const praise = told.find(({ text }) => tellsDone(text))?.text;
-  if (!isFormDone(press) && !praise && (effects.length === 0 || isWrong)) return undefined;
+  if (!isFormDone(press) && !praise && (effects.length === 0 || told.some(isWrong))) return undefined;
   const message = alerts.at(-1) ?? pageMessage ?? (effects.length === 0 ? praise : undefined);
   return { answers: answersOf(press), effects, ...(message !== undefined && digest && { message: digest(message) }), ...asideOf(press) };
 }
@@ -241,12 +222,11 @@ const closesMessageOf = (press: Press, other: Press | undefined): other is Press
 function quietAcceptance({ element }: RecordedStep, press: Press, [previous, next]: (Press | undefined)[]): Acceptance | undefined {
   const { alerts, digest, effects, submission, texts } = press;
   const { sent } = submission;
-  const told = toldBy(press);
-  const isWrong = told.some(({ tone, text }) => tone === 'error' || complains(text));
+  const told = messagesIn(press);
   const isNamed = submits(nameOf(element)); // the flags of a query say what it has found
   if (sent.length === 0) {
     const endsForm = isNamed || (previous !== undefined && closesMessageOf(previous, press));
-    if (!endsForm || isWrong || !effects.includes('emptied')) return undefined;
+    if (!endsForm || told.some(isWrong) || !effects.includes('emptied')) return undefined;
     const [alert] = alerts.slice(-1);
     return { answers: {}, effects: ['emptied'], ...(alert && digest && { message: digest(alert) }), ...asideOf(press) };
   }
@@ -256,7 +236,7 @@ function quietAcceptance({ element }: RecordedStep, press: Press, [previous, nex
   if (!isNamed || sent.some(one => isRefused(one) || onlyReads(one.address))) return undefined;
   if (hasCodes && (isClosed || told.length === 0)) return { answers, effects: [] };
   const [text = ''] = [...told.map(({ text }) => text), ...texts];
-  if (complains(text) || isWrong) return undefined;
+  if (complains(text) || told.some(isWrong)) return undefined;
   // A window that closes with its form can't be looked at any more.
   if (!digest) return hasCodes ? { answers, effects: [] } : undefined;
   return { answers, effects: [], message: text && digest(text), ...asideOf(press) };
@@ -268,7 +248,7 @@ const isSameElement = ({ element: one }: RecordedStep, { element: other }: Recor
 /** Whether a press has failed, seen from a later one that was accepted. */
 function wasRefused(press: Press, { answers }: Acceptance): boolean {
   const { submission, effects } = press;
-  if (submission.sent.length === 0) return effects.length === 0 && toldBy(press).some(({ text }) => complains(text));
+  if (submission.sent.length === 0) return effects.length === 0 && messagesIn(press).some(({ text }) => complains(text));
   return !submission.sent.some(({ address, body }) => haveSameCodes(answers[addressFamily(address)], codesOf(body)));
 }
 

@@ -12,14 +12,14 @@ const maxSignInLength = 800;
 export interface NoData {
   /** Why the page can't hold the wanted data, for the user. */
   sentence: string;
-  /** The site's HTTP status, if that is the reason. */
+  /** The site's HTTP status, or 0 if the page didn't load; absent if the page asks for a sign-in. */
   status?: number;
 }
 
 /** Whether a page can't hold the wanted data: it hasn't loaded, its site reports an error, or it asks for a sign-in. */
 export async function whyNoData(run: SkillRun): Promise<NoData | undefined> {
   const missing = await waitForArrival(run, waitMs.document);
-  if (missing) return { sentence: missing };
+  if (missing) return { sentence: missing, status: 0 };
   const page = run.page();
   const told = await settle(run, {
     limitMs: waitMs.operation,

@@ -52,13 +52,7 @@ function createInteraction(step: BrowserSkillStep, run: SkillRun, page: WebConte
   const suggests = action === 'input' && (isConfirmed || choosesSuggestion({ locator: next }));
   // Older recordings don't tell whether a field was read-only. Those with a calendar often are.
   const isPicked = Boolean(step.ui && (step.ui.readOnly || toFieldDate('month', String(value))));
-  const input = {
-    value,
-    optionText: step.optionText ?? '',
-    isPicked,
-    isDoubleClick: step.ui?.doubleClick,
-    suggests,
-  };
+  const input = { value, optionText: step.optionText ?? '', isPicked, isDoubleClick: step.ui?.doubleClick, suggests };
   const wanted = locator.toggle ? locator.wantChecked : undefined;
   const report = (stage: string, reason: string) => run.progress({ stage, stepId: step.id, intent: step.intent ?? '', reason });
   let endsAt: number | undefined;
