@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { collaborationApi, enterpriseApi } from '../../api';
 import { enterWhileComposing, paste, picture } from '../../testing/files';
-import { failOnce, loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
+import { failOnce, holdBack, loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
 import { prepared } from '../../testing/prepared';
 import { button, comeBackAfter, later, page, until, userEvent } from '../../testing/render';
 import { meanwhile, renderSignedIn, type Somebody, signInAs } from '../../testing/signedIn';
@@ -89,6 +89,19 @@ test('the Enter of an input method creates nothing, and a line whose answer was 
   await expect.element(quickField()).toHaveValue('第二条');
   await userEvent.keyboard('{Enter}');
   await expect.element(quickField()).toHaveValue('第一条');
+});
+
+test('lines that are typed quicker than the list of members is found become a task each', async () => {
+  await openApplication();
+  await see('谢慧敏'); // from now on the members are known
+  const search = holdBack(enterpriseApi, 'listMembers');
+  await quickField().fill('拍样品 @陈思雨');
+  await userEvent.keyboard('{Enter}{Enter}');
+  await quickField().fill('拍海报 @思雨');
+  await userEvent.keyboard('{Enter}{Enter}');
+  const assigned = async () => (await tasksCalled('拍')).map(({ title, assigneeUserId }) => `${title} ${assigneeUserId}`).sort();
+  await expect.poll(assigned).toEqual(['拍样品 user-15', '拍海报 user-15']);
+  search.resolve();
 });
 
 test('a task that is created while the list is still loading stays in it', async () => {
