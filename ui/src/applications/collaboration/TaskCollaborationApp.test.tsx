@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { collaborationApi, enterpriseApi } from '../../api';
 import { enterWhileComposing, paste, picture } from '../../testing/files';
-import { failOnce, loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
+import { failOnce, holdBack, holdUploads, loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
 import { prepared } from '../../testing/prepared';
 import { button, comeBackAfter, later, page, until, userEvent } from '../../testing/render';
 import { meanwhile, renderSignedIn, type Somebody, signInAs } from '../../testing/signedIn';
@@ -91,6 +91,19 @@ test('the Enter of an input method creates nothing, and a line whose answer was 
   await expect.element(quickField()).toHaveValue('第一条');
 });
 
+test('lines that are typed quicker than the list of members is found become a task each', async () => {
+  await openApplication();
+  await see('谢慧敏'); // from now on the members are known
+  const search = holdBack(enterpriseApi, 'listMembers');
+  await quickField().fill('拍样品 @陈思雨');
+  await userEvent.keyboard('{Enter}{Enter}');
+  await quickField().fill('拍海报 @思雨');
+  await userEvent.keyboard('{Enter}{Enter}');
+  const assigned = async () => (await tasksCalled('拍')).map(({ title, assigneeUserId }) => `${title} ${assigneeUserId}`).sort();
+  await expect.poll(assigned).toEqual(['拍样品 user-15', '拍海报 user-15']);
+  search.resolve();
+});
+
 test('a task that is created while the list is still loading stays in it', async () => {
   const [read, arrival] = [collaborationApi.list, later()];
   vi.spyOn(collaborationApi, 'list').mockImplementationOnce(async query => {
@@ -127,6 +140,20 @@ test('without the list of members a task still belongs to its author, and nobody
   await userEvent.keyboard('{Enter}');
   const called = async () => (await tasksCalled('三号会议室')).map(({ title, assigneeUserId }) => [title, assigneeUserId]);
   await expect.poll(called).toEqual([['下午3点@三号会议室开会', 'user-2']]);
+});
+
+test('text that is typed while a picture is uploaded stays in order', async () => {
+  await openApplication();
+  await details('桂花乌龙新品上市').click();
+  await field('任务进展正文').fill('样品已到，');
+  const release = holdUploads();
+  paste(picture('样品.png'));
+  await userEvent.keyboard('请看图');
+  release();
+  const typedInto = () => (document.activeElement as HTMLTextAreaElement).value;
+  await expect.poll(typedInto).toBe('请看图');
+  await userEvent.keyboard('，谢谢');
+  expect(typedInto()).toBe('请看图，谢谢');
 });
 
 test('progress is locked while it is sent and kept after a failure, and the detail view navigates back through its sub-tasks', async () => {

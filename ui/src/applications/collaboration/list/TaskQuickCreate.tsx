@@ -5,7 +5,7 @@ import { card, row } from '../look';
 import { useTeam } from '../team';
 import { type OnTaskSaved, useSaveTask } from '../useSaveTask';
 import { type Candidate, MentionList, mentionListId, mentionOptionId, useMentionCandidates } from './MentionList';
-import { completeMention, membersNamedIn, mentionQueryOf, titleWithoutMentions } from './mentions';
+import { completeMention, membersMatching, membersNamedIn, mentionQueryOf, titleWithoutMentions } from './mentions';
 
 interface Entry {
   text: string;
@@ -55,10 +55,7 @@ export function TaskQuickCreate({ defaultGroupIds, onSaved, onMore }: { defaultG
   const listOpen = query !== undefined;
   const mentions = useMentionCandidates(query, selected);
   const input = useRef<HTMLInputElement>(null);
-  // Enter doesn't wait for a search that will find nobody: an "@" can be part of the title.
   const { people, isKnown } = useTeam();
-  const mayMatch =
-    !isKnown || [...people.values()].some(({ displayName }) => displayName.toLowerCase().includes(query?.toLowerCase() ?? ''));
 
   function type(next: string) {
     change({ text: next });
@@ -75,12 +72,20 @@ export function TaskQuickCreate({ defaultGroupIds, onSaved, onMore }: { defaultG
   function unassign(member: Candidate) {
     change({ selected: selected.filter(other => other !== member), pickedNames: [...pickedNames, member.displayName] });
   }
+  function enterMention(typed: string) {
+    if (mentions.highlighted) return pick(mentions.highlighted);
+    if (!mentions.paging.loading) return void create();
+    // Enter is often quicker than the list. An "@" that matches nobody is part of the title.
+    const matching = membersMatching(typed, people.values()).filter(({ userId }) => !selected.some(({ id }) => id === userId));
+    if (isKnown && matching.length === 0) return void create();
+    if (matching.length === 1) pick({ ...matching[0], id: matching[0].userId });
+  }
   function press(event: KeyboardEvent) {
     const withList: Record<string, () => void> = {
       ArrowDown: () => mentions.move(1),
       ArrowUp: () => mentions.move(-1),
       Escape: () => setDismissed(true),
-      Enter: () => (mentions.highlighted ? pick(mentions.highlighted) : (mentions.paging.loading && mayMatch) || create()),
+      Enter: () => enterMention(query ?? ''),
     };
     const action = listOpen ? withList[event.key] : event.key === 'Enter' && create;
     if (!action || isComposing(event)) return;

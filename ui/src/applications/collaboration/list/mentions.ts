@@ -25,6 +25,13 @@ export function membersNamedIn<Member extends { displayName: string }>(text: str
   });
 }
 
+/** The members whose names contain the typed text; those with exactly this name exclude the others. */
+export function membersMatching<Member extends { displayName: string }>(typed: string, members: Iterable<Member>): Member[] {
+  const matching = [...members].filter(({ displayName }) => displayName.toLowerCase().includes(typed.toLowerCase()));
+  const named = matching.filter(({ displayName }) => displayName === typed);
+  return named.length > 0 ? named : matching;
+}
+
 /** The text without the mentions of these names. Any other "@" belongs to the title. */
 export const titleWithoutMentions = (text: string, names: string[]): string =>
   (names.length > 0 ? text.replace(mentionsOf(names), '') : text).trim();

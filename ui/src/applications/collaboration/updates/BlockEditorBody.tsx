@@ -79,9 +79,10 @@ export function BlockEditorBody(props: BodyProps) {
   const body = useRef<HTMLDivElement>(null);
   const drops = useDrops(editor, !disabled && !readOnly && props.takesDrags);
   useEffect(() => {
-    const area = focus && body.current?.querySelector<HTMLTextAreaElement>(`[data-block="${focus.blockId}"]`);
+    if (!focus) return;
+    const area = body.current?.querySelector<HTMLTextAreaElement>(`[data-block="${focus.blockId}"]`);
     area?.focus();
-    area?.setSelectionRange(0, 0);
+    area?.setSelectionRange(focus.offset, focus.offset);
   }, [focus]);
 
   function drawText({ id, value }: TextBlock, isFirst: boolean) {

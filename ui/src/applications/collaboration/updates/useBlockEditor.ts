@@ -12,15 +12,15 @@ const emptyBlocks: EditorBlock[] = [{ id: firstText, type: 'text', value: '' }];
 export function useBlockEditor({ locked, maxLength }: { locked: boolean; maxLength?: number }) {
   const [blocks, setBlocks] = useState(emptyBlocks);
   const [uploading, setUploading] = useState(false);
-  /** The text block that should get the caret at its start; a new object repeats the request. */
-  const [focus, setFocus] = useState<{ blockId: string }>();
+  /** Where the caret should go; a new object repeats the request. */
+  const [focus, setFocus] = useState<CaretPosition>();
   const caret = useRef<CaretPosition>({ blockId: firstText, offset: 0 });
   const textCount = useRef(0);
   const takesFiles = useLatest(!locked && !uploading);
 
-  function moveCaretToStartOf(blockId: string) {
-    caret.current = { blockId, offset: 0 };
-    setFocus({ blockId });
+  function moveCaret(position: CaretPosition) {
+    caret.current = position;
+    setFocus(position);
   }
 
   /** The files of one call are inserted together, or none of them is. */
@@ -37,7 +37,9 @@ export function useBlockEditor({ locked, maxLength }: { locked: boolean; maxLeng
       }
       const blockId = `text-${++textCount.current}`;
       setBlocks(now => insertAttachmentsAtCaret(now, at, attachments, blockId));
-      moveCaretToStartOf(blockId);
+      // What was typed during the upload is now behind the files, and goes on at its end.
+      const typed = caret.current.blockId === at.blockId ? caret.current.offset - at.offset : 0;
+      moveCaret({ blockId, offset: Math.max(0, typed) });
     } catch (error) {
       toast.error(sentenceOf(error, '附件上传失败'));
     }
@@ -59,7 +61,7 @@ export function useBlockEditor({ locked, maxLength }: { locked: boolean; maxLeng
     remove: (id: string) => setBlocks(now => removeAttachment(now, id)),
     clear() {
       setBlocks(emptyBlocks);
-      moveCaretToStartOf(firstText);
+      moveCaret({ blockId: firstText, offset: 0 });
     },
   };
 }

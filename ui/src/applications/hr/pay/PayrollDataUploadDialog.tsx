@@ -30,6 +30,8 @@ export function PayrollDataUploadDialog({
 }) {
   const [payrollMonth, setMonth] = useState(() => currentBeijingValue('month'));
   const [file, setFile] = useState<File>();
+  /** The file that was uploaded last; its problems say nothing about another one. */
+  const [sent, setSent] = useState<File>();
   const [rowErrors, setRowErrors] = useState<PayrollImportRowError[]>([]);
   const runs = useRecord(payrollRuns, payrollMonth || undefined, month => enterpriseApi.listHrPayrollCalculations({ month }));
   const earlier = newestRun(runs.value?.runs, formula.id);
@@ -45,6 +47,7 @@ export function PayrollDataUploadDialog({
   );
 
   async function submit() {
+    setSent(file);
     setRowErrors([]);
     const outcome = await upload.run({ file: file!, payrollMonth });
     if (outcome.ok) onSuccess();
@@ -90,7 +93,7 @@ export function PayrollDataUploadDialog({
           </NoticeAlert>
         )}
         <FileDrop intake={intake} title={file?.name ?? '点击选择 Excel 文件'} hint="仅支持由当前公式下载的 .xlsx 模板" />
-        {rowErrors.length > 0 ? (
+        {sent !== file ? null : rowErrors.length > 0 ? (
           <>
             <NoticeAlert severity="warning" colorMode="semantic">
               数据校验未通过，本次未写入任何薪资结果。

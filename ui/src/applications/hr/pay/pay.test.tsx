@@ -11,10 +11,13 @@ import { PayrollPage } from './PayrollPage';
 
 const openFormulas = () => renderSignedIn(<PayrollPage canManage activeTab="formula-management" onTabChange={() => {}} />);
 
-async function upload(heads: string[], ...row: unknown[]) {
+async function chooseSheet(heads: string[], ...row: unknown[]) {
   const book = utils.book_new(utils.aoa_to_sheet([heads, row]));
   choose(new File([write(book, { type: 'array', bookType: 'xlsx' })], '薪资.xlsx'));
   await page.getByText('仅支持由当前公式下载的 .xlsx 模板').click();
+}
+async function upload(heads: string[], ...row: unknown[]) {
+  await chooseSheet(heads, ...row);
   await button('上传并核算').click();
 }
 
@@ -36,7 +39,9 @@ test('the AI asks for missing details; the formula then accepts only a sheet wit
   const heads = ['员工姓名', '员工工号', '顾问天数'];
   await upload(heads, '汪海', 'QL0033', '三天');
   await expect.element(page.getByRole('row', { name: '2 顾问天数 “三天”不是数字' })).toBeVisible();
-  await upload(heads, '汪海', 'QL0033', 3);
+  await chooseSheet(heads, '汪海', 'QL0033', 3);
+  await expect.element(page.getByText('数据校验未通过')).not.toBeInTheDocument();
+  await button('上传并核算').click();
   await expect.element(page.getByRole('row', { name: '顾问费' })).toHaveTextContent('1 名员工');
   const { cards } = await enterpriseApi.getHrPayrollCostReport({ month: currentBeijingValue('month') });
   expect(cards[0].cardTitle).toBe('1 人 · 实发工资合计 ¥2,400.00');
