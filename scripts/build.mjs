@@ -112,7 +112,7 @@ export async function buildUi(outDir) {
 }
 
 /** Builds everything as a package holds it: minified, and for the given server. */
-export const buildForServer = (origin, out = join(root, 'build')) => withServer(origin, () => build({ minify: true, out }));
+export const buildForServer = (origin, out) => withServer(origin, () => build({ minify: true, out }));
 
 /** Runs a build whose result contains the address of this server. */
 export async function withServer(origin, work) {

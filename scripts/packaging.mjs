@@ -5,11 +5,13 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { root } from './setup.mjs';
 
-/** Builds for the given server. The next `npm start` rebuilds for its own. */
+/** A folder of its own: `build` belongs to the application that may be running from this checkout. */
+const built = join(root, 'dist/build');
+
 async function build(origin) {
-  rmSync(join(root, 'build/.built.json'), { force: true });
+  rmSync(built, { recursive: true, force: true });
   const { buildForServer } = await import('./build.mjs');
-  await buildForServer(origin);
+  await buildForServer(origin, built);
 }
 
 /** Prints one line and exits with code 1 if the command fails. */
@@ -32,7 +34,7 @@ export async function runCommand(command, args) {
       loader: { '.md': 'text' },
       logLevel: 'warning',
     });
-    await createRequire(import.meta.url)(outfile).runPackaging({ root, build }, command, args);
+    await createRequire(import.meta.url)(outfile).runPackaging({ root, build, built }, command, args);
   } catch (error) {
     console.error(error.message);
     process.exitCode = 1;

@@ -28,8 +28,16 @@ function packagesFor(root: string, names: string[]): string[] {
   return [...found];
 }
 
+export interface Build {
+  root: string;
+  /** Builds scripts and product UI for a server. */
+  build(origin: string): Promise<void>;
+  /** The folder in which `build` leaves them. */
+  built?: string;
+}
+
 /** Builds the application for a server and collects the files common to all platforms. Returns the folder. */
-export async function makeApplication(root: string, environment: Environment, build: (origin: string) => Promise<void>): Promise<string> {
+export async function makeApplication({ root, build, built = join(root, 'build') }: Build, environment: Environment): Promise<string> {
   const folder = join(root, 'dist', `application-${environment}`);
   await build(serverOrigin(environment));
   setBuildEnv(root, environment);
@@ -46,7 +54,8 @@ export async function makeApplication(root: string, environment: Environment, bu
   };
   writeFileSync(join(folder, 'package.json'), JSON.stringify(manifest, null, 2));
   const isOurs = (path: string) => !/[\\/]build[\\/](standins|packaging)|\.map$|\.built\.json$/.test(path);
-  for (const part of ['build', 'assets', 'build-env.json', ...packagesFor(root, [...loaded, ...platformParts])])
-    cpSync(join(root, part), join(folder, part), { recursive: true, dereference: true, filter: isOurs });
+  const copy = (from: string, part: string) => cpSync(from, join(folder, part), { recursive: true, dereference: true, filter: isOurs });
+  copy(built, 'build');
+  for (const part of ['assets', 'build-env.json', ...packagesFor(root, [...loaded, ...platformParts])]) copy(join(root, part), part);
   return folder;
 }

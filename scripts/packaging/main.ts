@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Configuration } from 'electron-builder';
-import { makeApplication } from './application';
+import { type Build, makeApplication } from './application';
 import { machineName } from './desktopRuntimes';
 import { prepareGitRuntime } from './gitRuntime';
 import { setBuildEnv } from './hooks';
@@ -13,10 +13,7 @@ import { assertPythonRuntime, checkPythonRuntime, preparePythonRuntime } from '.
 import { type Environment, missingFor, missingSettings, packageTargets } from './targets';
 import { zaruEngine } from './zaruEngine';
 
-interface Context {
-  root: string;
-  /** Builds scripts and product UI for a server. */
-  build(origin: string): Promise<void>;
+interface Context extends Build {
   /** Makes only the folder that an installer would contain. */
   unpacked?: boolean;
 }
@@ -41,7 +38,7 @@ export async function runPackaging(context: Context, command: string, args: stri
 }
 
 async function packAvailableTargets(context: Context) {
-  const { root, build } = context;
+  const { root } = context;
   const targets = [...packageTargets.mac, ...packageTargets.win, ...packageTargets.linux];
   const ready: string[] = [];
   for (const [platform, arch] of targets) {
@@ -55,7 +52,7 @@ async function packAvailableTargets(context: Context) {
     if (problems.length === 0) ready.push(`${platform}-${arch}`);
   }
   console.log('');
-  const application = await makeApplication(root, 'dev', build);
+  const application = await makeApplication(context, 'dev');
   console.log(`已制作各平台共用的应用部分：${application}`);
   for (const [platform, arch] of targets.filter(target => ready.includes(target.join('-'))))
     await packOne(context, 'dev', platform, arch, application);
@@ -63,7 +60,7 @@ async function packAvailableTargets(context: Context) {
 
 async function packageFor(context: Context, [asked = 'dev', target = 'mac-arm64']: string[]) {
   if (!environments.includes(asked) || !Object.hasOwn(packageTargets, target)) throw new Error(usage);
-  const { root, build } = context;
+  const { root } = context;
   const environment = asked as Environment;
   for (const [platform, arch] of packageTargets[target]) await checkTarget(root, platform, arch);
   for (const [platform, arch] of packageTargets[target])
@@ -71,7 +68,7 @@ async function packageFor(context: Context, [asked = 'dev', target = 'mac-arm64'
   const [[platform]] = packageTargets[target];
   const unset = missingSettings(platform, environment);
   if (unset.length > 0) throw new Error(unset.join('\n'));
-  const application = await makeApplication(root, environment, build);
+  const application = await makeApplication(context, environment);
   for (const [platform, arch] of packageTargets[target]) await packOne(context, environment, platform, arch, application);
 }
 
