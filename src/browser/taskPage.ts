@@ -29,7 +29,7 @@ function pretendFocus(page: WebContents): () => void {
   };
   const onNavigate = () => focus();
   const onMessage = (_event: unknown, method: string, { sessionId }: { sessionId?: string }) => {
-    if (method === 'Target.attachedToTarget') focus(sessionId); // a frame of another site
+    if (method === 'Target.attachedToTarget') focus(sessionId); // a frame of another site, which a run has the debugger report
   };
   focus();
   page.on('did-navigate', onNavigate);
