@@ -168,7 +168,7 @@ export const topLevelBridge = {
   enterAccount: invoke('enterAccount', pass<Account | null>(), { from: ['main'] }).returns<void>(),
   /** What a sign-out would end, by name. */
   runningWork: invoke('runningWork', { from: ['main'] }).returns<string[]>(),
-  /** The titles of the pages with something unsaved that a sign-out closes, or only a change of team. */
+  /** The titles of the pages with unsaved text that are closed on leaving the account, or only the team. */
   unsavedPages: invoke('unsavedPages', pass<'account' | 'team'>(), { from: ['main'] }).returns<string[]>(),
   startBinding: invoke('startBinding').returns<StartedBinding>(),
   pollBinding: invoke('pollBinding', pass<string>()).returns<BindingRecord>(),

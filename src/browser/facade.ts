@@ -23,7 +23,7 @@ export interface BrowserViewFacade {
   /** Only available on a task's own browser. */
   getOwnerWindow?(): BrowserWindow;
   listAutomationTabs(): AutomationTab[];
-  /** In the main window's browser, `isShown` can leave the user's tab in front, here and in `switchAutomationTab`. */
+  /** Without `isShown`, the main window's browser leaves the tab in front that the user sees. The same goes for `switchAutomationTab`. */
   openAutomationTab(url?: string, isShown?: boolean): Promise<AutomationTab | undefined>;
   switchAutomationTab(id: string, isShown?: boolean): Promise<AutomationTab | undefined>;
   closeAutomationTab(id: string): Promise<AutomationTab | undefined>;

@@ -19,9 +19,8 @@ export function hearOpened(opener: WebContents, hear: (page: WebContents) => voi
  * the address of every later one there, whichever site opens it. Chromium itself finds the window that a page may use again.
  */
 export function forgetWindowName(page: WebContents) {
-  const before = page.listeners('destroyed');
   process.nextTick(() => {
-    // The runtime has just added its listeners for the window's end. They make it forget the name.
-    for (const forget of page.listeners('destroyed')) if (!before.includes(forget)) forget();
+    // The runtime now listens for the window's end, when it forgets the name. Only that listener is called: others may count the window as closed.
+    for (const listener of page.listeners('destroyed')) if (/FrameName/i.test(String(listener))) listener();
   });
 }

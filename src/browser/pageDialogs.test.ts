@@ -138,6 +138,8 @@ test('a run waits for its user, reads the alerts of the windows that its page op
   );
   const asked = see("confirm('清空？')");
   await expect.poll(() => dialogClosed(page) !== undefined).toBe(true);
+  const shownAt = Date.now();
+  await expect.poll(Date.now).toBeGreaterThan(shownAt);
   stop.abort();
   expect(await asked).toBe(false);
   expect(dialogClosed(page)).toBeUndefined();

@@ -28,14 +28,21 @@ function pretendFocus(page: WebContents): () => void {
     for (const enabled of [false, true]) port.sendCommand('Emulation.setFocusEmulationEnabled', { enabled }, sessionId).catch(() => {}); // the page has gone
   };
   const onNavigate = () => focus();
+  // On a busy computer, the setting can be without effect again once the document is there.
+  const onReady = async () => {
+    const focused = await port.sendCommand('Runtime.evaluate', { expression: 'document.hasFocus()' }).catch(() => undefined); // the page has gone
+    if (focused?.result.value === false) focus();
+  };
   const onMessage = (_event: unknown, method: string, { sessionId }: { sessionId?: string }) => {
-    if (method === 'Target.attachedToTarget') focus(sessionId); // a frame of another site
+    if (method === 'Target.attachedToTarget') focus(sessionId); // a frame of another site, which a run has the debugger report
   };
   focus();
   page.on('did-navigate', onNavigate);
+  page.on('dom-ready', onReady);
   port.on('message', onMessage);
   return () => {
     page.off('did-navigate', onNavigate);
+    page.off('dom-ready', onReady);
     port.off('message', onMessage);
     release();
   };

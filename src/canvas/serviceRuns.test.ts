@@ -1,11 +1,12 @@
 import { once } from 'node:events';
+import { writeFileSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { createTestIpc } from '../../tests/support/ipc';
 import { createCanvas } from './canvas';
 import { createCanvasContext } from './canvasContext';
-import { portReleased } from './ports';
 import { discoverPreviewServices } from './previewServices';
 import { createProcessEnder } from './processTree';
 import { createServiceRuns } from './serviceRuns';
@@ -85,14 +86,13 @@ test('a preview that is opened again has the address to which the data of its pa
     context.services = discoverPreviewServices(service.cwd);
     const { firstUrl } = await startPreviewServices();
     stopPreview();
+    await expect.poll(() => answers(firstUrl)).toBe('nobody');
     return firstUrl;
   };
   const first = await open();
   expect(await open()).toBe(first);
 
-  const port = Number(new URL(first).port);
-  await portReleased(port);
-  const other = createServer().listen(port, '127.0.0.1');
+  const other = createServer().listen(Number(new URL(first).port), '127.0.0.1');
   onTestFinished(() => void other.close());
   const next = await open();
   expect([await open(), next === first]).toEqual([next, false]);
@@ -134,8 +134,11 @@ test('a restart waits for the port of a server that ignores the soft signal, and
 });
 
 test('a server that exits later is reported as stopped, and a start under an old generation starts nothing', async () => {
-  const { startPreviewServices, ensurePreviewService, service, context } = prepare(`${listen()} setTimeout(() => process.exit(0), 1500);`);
+  const { startPreviewServices, ensurePreviewService, service, context } = prepare(
+    `${listen()} setInterval(() => require('node:fs').existsSync('over') && process.exit(0), 50);`,
+  );
   await startPreviewServices();
+  writeFileSync(join(service.cwd, 'over'), '');
   await expect.poll(() => service.health).toMatchObject({ status: 'stopped', message: '预览进程已退出' });
   expect(service).toMatchObject({ process: undefined, url: '' });
   await expect(ensurePreviewService(service, '', '', context.startupGeneration - 1)).rejects.toThrow('预览启动已取消');

@@ -70,18 +70,22 @@ test('a window moves by its drag region, and what is draggable in it stays in it
   const { window, ask } = await open(`
     <header style="-webkit-app-region:drag;height:40px">标题 <button style="-webkit-app-region:no-drag">钮</button></header>
     <div draggable="true" ondragstart="event.dataTransfer.setData('text/plain', '卡片')" style="height:60px;background:#fc0"></div>
-    <div ondragover="event.preventDefault()" ondrop="title = event.dataTransfer.getData('text/plain')" style="height:200px"></div>`);
-  const drag = async (from: [number, number], to: [number, number]) => {
+    <div ondragover="event.preventDefault(); this.className = 'reached'" ondrop="title = event.dataTransfer.getData('text/plain')" style="height:200px"></div>`);
+  const drag = async (from: [number, number], to: [number, number], isDragged: () => Promise<boolean>) => {
     await person.mouse.move(...from);
     await person.mouse.down();
-    await person.waitForTimeout(200); // pause as a user would; the page is queried meanwhile
-    await person.mouse.move(...to, { steps: 10 });
-    await person.waitForTimeout(200);
+    // The page is asked first what is dragged. The hand goes on moving meanwhile.
+    const reach = async () => {
+      await person.mouse.move(to[0], to[1] - 20);
+      await person.mouse.move(...to, { steps: 5 });
+      return isDragged();
+    };
+    await expect.poll(reach).toBe(true);
     await person.mouse.up();
   };
-  await drag([400, 70], [450, 130]);
+  await drag([400, 70], [450, 130], async () => window.getPosition()[0] !== 100);
   await expect.poll(() => window.getPosition()).toEqual([150, 110]);
-  await drag([300, 180], [300, 300]);
+  await drag([300, 180], [300, 300], () => ask(`document.querySelector('.reached') !== null`));
   await expect.poll(() => ask(`document.querySelectorAll('div')[1].title`)).toBe('卡片');
   expect(window.getPosition()).toEqual([150, 110]);
   window.destroy();

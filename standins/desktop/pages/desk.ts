@@ -31,8 +31,8 @@ function fitTab() {
 }
 fitTab();
 
-let pointer = { x: 0, y: 0 };
-addEventListener('pointermove', event => (pointer = { x: event.clientX, y: event.clientY }), true);
+let pressed = { x: 0, y: 0 };
+addEventListener('pointerdown', event => (pressed = { x: event.clientX, y: event.clientY }), true);
 
 const link = connect({
   message: onMessage,
@@ -75,7 +75,7 @@ function onMessage(message: ToViewer) {
       screens.of(message.page).style.cursor = message.cursor;
       return;
     case 'drag':
-      return windows.drag(message.window, pointer.x, pointer.y);
+      return windows.drag(message.window, pressed.x, pressed.y);
     case 'choose':
       return showChoices(message, screens.of(message.page), link);
     case 'clipboard':
