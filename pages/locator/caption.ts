@@ -1,5 +1,5 @@
 import { subjectOf } from '../../common/skill/fieldName';
-import { isDrawnSwitch, isToggle, labelTextOf, toggleControlOf } from './controls';
+import { isDrawnSwitch, isToggle, labelTextOf, nameInNextCell, toggleControlOf } from './controls';
 import { compactText } from './dialect';
 import { isElement, queryAll } from './paths';
 import { boxOf } from './readOnce';
@@ -130,6 +130,8 @@ function headerOver(place: Element): string {
 export function captionOf(element: Element): string {
   const field = fieldAround(element);
   if (!field) return '';
+  // Tasks are stored whose captions are the text before the box: that is another box's name, which must not lead a run there.
+  if (nameInNextCell(field.input)) return '';
   const isRadio = field.input.matches(radios);
   // A radio button's own label is one of the values. A drawn check box holds its label.
   const ownText = isToggle(field.box) && !isDrawnSwitch(field.box) ? field.box.textContent : '';

@@ -18,6 +18,7 @@ import {
   isToldByPath,
   labelTextOf,
   matchesRelation,
+  nameInNextCell,
   pathOfKind,
   poolFor,
   queryAll,
@@ -70,6 +71,17 @@ function saysOnly(shown: string, wanted: string): boolean {
   if (!wanted) return true;
   const at = shown.indexOf(wanted);
   return at >= 0 && /^[\s\d\p{P}\p{S}\p{Co}\p{Cf}]*$/u.test(shown.slice(0, at) + shown.slice(at + wanted.length));
+}
+
+/** No name of a button is longer. */
+const maxNameLength = 20;
+
+/** Whether an element says the part of a recorded text that stays when its numbers change: 提交(5) says 提交, and 提交并打印(3) something else. */
+function saysStable(element: Element, stable: string): boolean {
+  const shown = renderedText(element);
+  const at = shown.indexOf(stable);
+  const isWhole = !/\p{L}[^\d\n]*$/u.test(shown.slice(0, at)) && !/^[^\d\n]*\p{L}/u.test(shown.slice(at + stable.length));
+  return at >= 0 && (isWhole || stable.length > maxNameLength);
 }
 
 /** Short texts that say more than the wanted one, for the message about a missing target. */
@@ -189,7 +201,7 @@ function* fallbackSearches(locator: StepLocator, scope: Scope, meaning: ReturnTy
     if (!recorded) yield innermost(usable(scope, pool, element => saysOnly(renderedText(element), text)));
   }
   const { textStable, labelText: label, placeholder, ariaLabel, xpath, css } = locator;
-  if (textStable) yield innermost(usable(scope, queryAll(root, stableTextPool), element => renderedText(element).includes(textStable)));
+  if (textStable) yield innermost(usable(scope, queryAll(root, stableTextPool), element => saysStable(element, textStable)));
   if (label) yield labelled(label, scope);
   if (placeholder)
     yield usable(scope, queryAll(root, '[placeholder]'), element => attributeOf(element, 'placeholder').includes(placeholder));
@@ -205,21 +217,22 @@ function* fallbackSearches(locator: StepLocator, scope: Scope, meaning: ReturnTy
   if (xpath) yield evaluateXPath(xpath, scope).filter(element => element.matches(icon) && !isOther(element));
 }
 
-/** Whether an element is a button or a link, which is called by its text, and not one that shows what is chosen in its list. */
+/** Whether an element is a button, a link or an entry, which is called by its text, and not one that shows what is chosen in its list. */
 function isPressed(element: Element): boolean {
   const pressed = element.closest(
     'a, button, [role="button"], [role="tab"], [role="menuitem"], input[type="button" i], input[type="submit" i]',
   );
-  return !!pressed && !pressed.matches('[aria-haspopup], [aria-expanded], [role="combobox"]');
+  return element.matches('li') || (!!pressed && !pressed.matches('[aria-haspopup], [aria-expanded], [role="combobox"]'));
 }
 
-/** A field's own name, which it keeps wherever it stands. One with a number may only be counted. */
-const ownName = /(#[^\s>+~:.#[\]\d]+|\[(id|name)=[^\]\d]+\])$/;
+/** An element's own name, which it keeps wherever it stands. One with a number may only be counted. */
+const ownName = /(#[^\s>+~:.#[\]\d]+|\[(id|name)=[^\]\d]+\]|\[(title|alt|href)=[^\]]+\])$/;
 const fields = 'input, select, textarea';
 
 /** What a page calls a field, by what was recorded of it. */
 const nameOf = {
-  labelText: (field: Element) => labelTextOf((isToggle(field) && toggleControlOf(field)) || enteredField(field)),
+  labelText: (field: Element) =>
+    labelTextOf((isToggle(field) && toggleControlOf(field)) || enteredField(field)) || nameInNextCell(field, 1),
   caption: captionOf,
   ariaLabel: (field: Element) => attributeOf(field, 'aria-label'),
   placeholder: (field: Element) => attributeOf(field, 'placeholder'),
@@ -268,10 +281,22 @@ function areInOneRecord(names: string[], kind: keyof typeof nameOf, item: Root):
   });
 }
 
-/** Whether a field is called otherwise than the recorded one, which isn't there then: this one only stands in its place, or has a similar name. */
-function isOtherField(field: Element, form: Form, root: Root): boolean {
+/** A text such as 3 分钟前 becomes 2 小时前. */
+const timeUnit = /^(秒|分钟|小时|天)/;
+
+/**
+ * Whether an element is called otherwise than the recorded one, which isn't there then: this one only stands in its place, or has a similar name.
+ * Whole texts of buttons have been compared before.
+ */
+function isOther(element: Element, form: Form, root: Root): boolean {
   const taught = form.taught ?? form;
-  if (ownName.test(form.css ?? '') && withRoot(field, form.css ?? '').includes(field)) return false;
+  if (ownName.test(form.css ?? '') && withRoot(element, form.css ?? '').includes(element)) return false;
+  const { textStable } = taught;
+  if (textStable) return isPressed(element) && !timeUnit.test(textStable) && !saysStable(element, textStable);
+  return isOtherField(element, taught, root);
+}
+
+function isOtherField(field: Element, taught: StepLocator, root: Root): boolean {
   const isInList = taught.scope === 'loopItem';
   const isRenamed = (kind: keyof typeof nameOf) => {
     const then = taught[kind];
@@ -279,7 +304,7 @@ function isOtherField(field: Element, form: Form, root: Root): boolean {
     if (!now || now === then || (kind === 'labelText' && isLabelled(field, then))) return false;
     // In a list, the caption can be the record's name.
     if (isInList) return differs(then, now) && areInOneRecord([then, now], kind, root);
-    if (differs(then, now)) return !isOfRecord(now, field, taught);
+    if (differs(then, now)) return now === nameInNextCell(field, 1) || !isOfRecord(now, field, taught);
     // Several fields whose names differ only in a number are told by it.
     const names = queryAll(root, fields).filter(isShown).map(nameOf[kind]);
     return names.some(name => name && name !== now && lastingWords(name) === lastingWords(then));
@@ -310,7 +335,7 @@ function search(locator: Form, scope: Scope): Element[] {
     found = found.filter(element => meaning.agrees(element, bindsPath));
   }
   // Of several, the caption, the position or an anchor selects one later.
-  const isMissing = ([element, ...others]: Element[]) => !element || (!others.length && isOtherField(element, locator, root));
+  const isMissing = ([element, ...others]: Element[]) => !element || (!others.length && isOther(element, locator, root));
   if (!isMissing(found)) return found;
   if (bound && !found.length) return [];
   for (const elements of fallbackSearches(locator, scope, meaning)) if (!isMissing(elements)) return elements;
@@ -425,7 +450,7 @@ function isInAnchorsCard(element: Element, found: Element[], { anchors = [] }: S
 function pickSingle(locator: Form, root: Root): Pick {
   const picked = pickByPlace(locator, root);
   const found = picked.status === 'ambiguous' ? candidates(locator, root) : picked.status === 'hit' ? [picked.element] : [];
-  const isMissing = found.length > 0 && found.every(element => isOtherField(element, locator, root));
+  const isMissing = found.length > 0 && found.every(element => isOther(element, locator, root));
   return isMissing ? { status: 'miss', count: 0 } : picked;
 }
 
