@@ -123,6 +123,26 @@ const forms: TaughtForm[] = [
     unused: ['登记日期'],
   },
   {
+    name: 'a period of two days that are clicked in one calendar stays as it was taught',
+    fields: `出差日期 <span class="date-range-picker"><input name=from onfocus="days.hidden = false"> 至 <input name=to onfocus="days.hidden = false"><span
+      id=days hidden><b>2026年12月</b>${days}</span></span> 收货人 <input name=receiver>
+      <script>{
+        const { from, to } = document.forms[0];
+        days.onclick = ({ target }) => {
+          const date = '2026-12-' + target.textContent;
+          if (from.value && !to.value) { to.value = date; days.hidden = true } else { from.value = date; to.value = '' }
+        } }</script>`,
+    async teach({ click, type }) {
+      await click(fieldOf('from'));
+      for (const place of [14, 17]) await click(`days.querySelectorAll('button')[${place}]`);
+      await click(fieldOf('receiver'));
+      type('Acme');
+    },
+    sheet: '开始日期\t结束日期\t收货人\n2026/12/9\t2026/12/10\t林晓\n2027/1/20\t2027/1/21\t王敏',
+    sent: ['2026-12-15/2026-12-18/林晓', '2026-12-15/2026-12-18/王敏'],
+    unused: ['开始日期', '结束日期'],
+  },
+  {
     name: 'a calendar that takes a typed date only after it has been opened',
     fields: `到货日期 <span class="date-picker"><input id=shown onfocus="days.hidden = false"
       onkeydown="if (event.key === 'Tab' && !days.hidden) { arrival.value = value; days.hidden = true }"><span id=days hidden>${days}</span></span>
