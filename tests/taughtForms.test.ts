@@ -59,6 +59,10 @@ test.for(Object.keys(drawn))(
 );
 
 const marked = '<input data-marked>';
+const counted = (count: number, ...names: string[]) =>
+  names.map(name => `<a href="#"${name === '提交' ? ' data-marked' : ''}>${name}(${count})</a> `).join('');
+const boxes = (...names: string[]) =>
+  `<table><tr>${names.map(name => `<td><input type=checkbox${name === '加急' ? ' data-marked' : ''}><td>${name}`).join('')}</table>`;
 const prices = '<p><input placeholder=最低价><input placeholder=最高价>';
 test.for<[string, string, string]>([
   [
@@ -66,6 +70,11 @@ test.for<[string, string, string]>([
     '<button class=b data-marked>保存</button><button class=b>保存并新增</button><button class=b>取消</button>',
     '<button class=b>保存并新增</button><button class=b>取消</button>',
   ],
+  ['a button with a count whose longer neighbour is left', counted(3, '提交', '提交并打印'), counted(3, '提交并打印')],
+  ['a button with another count beside a longer one', counted(3, '提交', '提交并打印'), counted(12, '提交并打印', '提交')],
+  ['a tick box whose name stands in the next cell, and is gone', boxes('加急', '含税', '开票'), boxes('含税', '开票')],
+  ['such a box of which only the neighbour is left', boxes('加急', '含税'), boxes('含税')],
+  ['such a box that has moved', boxes('加急', '含税', '开票'), boxes('急件', '加急', '含税')],
   [
     'a field beside the name of a record',
     `<table><tr><td>龙井<td>${marked}<td><input></table>`,

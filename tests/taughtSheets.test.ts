@@ -66,6 +66,16 @@ const forms: TaughtForm[] = [
     unused: ['含税', '开票'],
   },
   {
+    name: 'tick boxes with their names in the cells behind them',
+    fields: `<table><tr>${['加急', '含税', '开票'].map(name => `<td><input type=checkbox name=${name} value=${name}><td>${name}`).join('')}</table>`,
+    async teach({ click }) {
+      for (const name of ['含税', '开票']) await click(fieldOf(name));
+    },
+    sheet: '加急\t含税\t开票\n是\t是\t否\n否\t否\t是',
+    sent: ['含税', '开票'],
+    unused: ['加急'],
+  },
+  {
     name: 'a table of fields, and browser lists, dates and choices',
     fields: `<table><tr><th>品名<th>数量<th>备注<tr><td>龙井<td><input name=qty placeholder=请输入><td><textarea name=note></textarea><button type=button>删除</button></table>
       客户等级 <select name=level><option value=1>普通<option value=2>银牌<option value=3>金牌</select> <label><input type=checkbox name=urgent value=加急> 加急</label>
@@ -111,6 +121,26 @@ const forms: TaughtForm[] = [
     sheet: '到货日期\t登记日期\t收货人\n2026/12/9\t2026/12/10\t林晓\n2027年1月20日\t2027/1/21\t王敏',
     sent: ['2026-12-09/2026-12-16/林晓', '2027-01-20/2026-12-16/王敏'],
     unused: ['登记日期'],
+  },
+  {
+    name: 'a period of two days that are clicked in one calendar stays as it was taught',
+    fields: `出差日期 <span class="date-range-picker"><input name=from onfocus="days.hidden = false"> 至 <input name=to onfocus="days.hidden = false"><span
+      id=days hidden><b>2026年12月</b>${days}</span></span> 收货人 <input name=receiver>
+      <script>{
+        const { from, to } = document.forms[0];
+        days.onclick = ({ target }) => {
+          const date = '2026-12-' + target.textContent;
+          if (from.value && !to.value) { to.value = date; days.hidden = true } else { from.value = date; to.value = '' }
+        } }</script>`,
+    async teach({ click, type }) {
+      await click(fieldOf('from'));
+      for (const place of [14, 17]) await click(`days.querySelectorAll('button')[${place}]`);
+      await click(fieldOf('receiver'));
+      type('Acme');
+    },
+    sheet: '开始日期\t结束日期\t收货人\n2026/12/9\t2026/12/10\t林晓\n2027/1/20\t2027/1/21\t王敏',
+    sent: ['2026-12-15/2026-12-18/林晓', '2026-12-15/2026-12-18/王敏'],
+    unused: ['开始日期', '结束日期'],
   },
   {
     name: 'a calendar that takes a typed date only after it has been opened',

@@ -5,13 +5,23 @@ export type LocatorRelation = 'within' | 'contains' | 'sameRow' | 'sameColumn' |
 
 export interface LocatorAnchor {
   relation: LocatorRelation;
-  /**
-   * For `near`, in CSS pixels. For `sameRow`, up to 10 is a number of levels: the element so many levels above the target is its item of a list, which
-   * also holds the other element. 24, or any other distance, means a row of a table or elements at the same height.
-   */
+  /** For `near`, in CSS pixels. For `sameRow`, it can be a number of levels, see `itemLevelsIn`. */
   maxDistance: number;
   locator: ElementLocator;
 }
+
+/** The tolerance in pixels between centres for elements in the same row or column. */
+export const alignment = 24;
+
+/** The distance stored in a new anchor with this relation. */
+export const anchorDistance = (relation: LocatorRelation) => (relation === 'near' ? 300 : alignment);
+
+export const maxItemLevels = 10;
+/**
+ * The levels that the distance of a `sameRow` anchor stands for if it is small: the element so many levels above the target is its item of a list,
+ * which also holds the other element. Undefined for a greater distance, which means a row of a table, or elements at the same height.
+ */
+export const itemLevelsIn = (maxDistance: number) => (maxDistance <= maxItemLevels ? maxDistance : undefined);
 
 export type MatchPolicy = 'unique' | 'first' | 'last' | 'nth';
 type LocatorScope = 'page' | 'dialog' | 'loopItem';

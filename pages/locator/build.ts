@@ -1,4 +1,4 @@
-import { blankFrameUrl, type ElementLocator, type LocatorAnchor } from '../../common/locator';
+import { anchorDistance, blankFrameUrl, type ElementLocator, type LocatorAnchor } from '../../common/locator';
 import {
   checkedStateOf,
   contentOf,
@@ -13,7 +13,7 @@ import {
 import { pickerDialect, recorderDialect } from './dialect';
 import { modalSurfaceOf } from './dialogs';
 import { cssPath, idOf, isElement, tagOf, xPath } from './paths';
-import { anchorDistance, relationBetween } from './relations';
+import { relationBetween } from './relations';
 
 const iconPart = 'svg, path, use, span, i';
 const interactive = 'button, a, input, select, textarea, label, [role="button"], [role="link"], [role="checkbox"], [role="option"]';

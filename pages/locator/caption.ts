@@ -1,5 +1,5 @@
-import { subjectOf } from '../../common/skill/fieldName';
-import { isDrawnSwitch, isToggle, labelTextOf, toggleControlOf } from './controls';
+import { namesInLine, subjectOf } from '../../common/skill/fieldName';
+import { isDrawnSwitch, isToggle, labelTextOf, nameInNextCell, renderedTextOf, toggleControlOf } from './controls';
 import { compactText } from './dialect';
 import { isElement, queryAll } from './paths';
 import { boxOf } from './readOnce';
@@ -126,18 +126,35 @@ function headerOver(place: Element): string {
   return headers.at(-1)?.textContent ?? '';
 }
 
+/**
+ * The name of a tick box without a label, where an old page writes names on its line: one for each box, all before or all behind them. Empty if they
+ * can't be told apart.
+ */
+function nameOnLine(box: Element): { name: string; isShared: boolean } {
+  const line = box.parentElement ?? box;
+  const inputs = queryAll(line, ':scope > input:not([type="hidden" i])');
+  const text = renderedTextOf(line).trim();
+  const names = namesInLine(text);
+  return { name: names.length === inputs.length ? names[inputs.indexOf(box)] : '', isShared: text !== '' && inputs.length > 1 };
+}
+
 /** The name of a field as the user reads it: its label, the text beside it or, in a table, its column's header. Empty if it has none. */
 export function captionOf(element: Element): string {
   const field = fieldAround(element);
   if (!field) return '';
+  // Tasks are stored whose captions are the text before the box: that is another box's name, which must not lead a run there.
+  if (nameInNextCell(field.input)) return '';
   const isRadio = field.input.matches(radios);
   // A radio button's own label is one of the values. A drawn check box holds its label.
   const ownText = isToggle(field.box) && !isDrawnSwitch(field.box) ? field.box.textContent : '';
   const label = isRadio ? '' : asCaption(labelTextOf(field.input) || (ownText ?? ''));
   if (label) return label;
+  const onLine = element.matches('input[type="checkbox" i]') && !labelTextOf(element) ? nameOnLine(element) : undefined;
+  if (onLine?.isShared) return onLine.name;
   const start = isRadio ? firstChoice(field.input) : field.box;
   const textIn = (within: Element) => asCaption(textBefore(start, isShown(start) ? start : field.box, within));
   const ownCell = start.closest(cell);
   const { body } = start.ownerDocument;
-  return ownCell ? textIn(ownCell) || asCaption(headerOver(ownCell)) || textIn(body) : textIn(body);
+  const beside = (ownCell && (textIn(ownCell) || asCaption(headerOver(ownCell)))) || textIn(body);
+  return beside || (onLine?.name ?? '');
 }

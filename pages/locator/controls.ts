@@ -115,6 +115,24 @@ export function checkedStateOf(element: unknown): boolean | null {
   return state === 'true' || (state === 'false' ? false : null);
 }
 
+/**
+ * The name of a tick box without a label, where an old page writes the names of a row's boxes into the cells behind them: the text before a box is
+ * then its neighbour's. Empty for any other element.
+ */
+export function nameInNextCell(element: Element, minBoxes = 2): string {
+  const isBare = element.matches('td > input[type="checkbox" i]') && !(element as HTMLInputElement).labels?.length;
+  const row = isBare ? element.closest('tr') : null;
+  const cells = Array.from(row?.cells ?? []).filter(cell => cell.firstElementChild || cell.textContent?.trim());
+  const isBox = (cell?: Element) => !!cell?.querySelector('input[type="checkbox" i]') && !cell.textContent?.trim();
+  const isName = (cell?: Element) => !!cell?.textContent?.trim() && !cell.querySelector('a, button, input, select, textarea');
+  // The first text can be a heading for all.
+  const isInPair = (cell: Element, place: number) =>
+    isBox(cell) ? isName(cells[place + 1]) : place === 0 || !isName(cell) || isBox(cells[place - 1]);
+  if (cells.filter(isBox).length < minBoxes || !cells.every(isInPair)) return '';
+  const hasHeaders = row?.closest('table')?.querySelector('th + th'); // the next cell is data then
+  return hasHeaders ? '' : (cells[cells.findIndex(cell => cell.contains(element)) + 1]?.textContent ?? '');
+}
+
 /** The text that labels an element: its labels, what it is labelled by, the label around it, or its row's header. */
 export function labelTextOf(element: Element): string {
   const page = element.ownerDocument;
@@ -132,7 +150,7 @@ export function labelTextOf(element: Element): string {
   // Old pages write the answer beside its radio button.
   const beside = element.matches('input[type="radio" i]') ? element.nextSibling : null;
   if (beside?.nodeType === Node.TEXT_NODE && beside.textContent?.trim()) return beside.textContent;
-  return element.closest('td, th')?.closest('tr')?.querySelector('th')?.textContent ?? '';
+  return nameInNextCell(element) || (element.closest('td, th')?.closest('tr')?.querySelector('th')?.textContent ?? '');
 }
 
 /** The role that a page states for an element or for the unseen control that it stands for; often none. */

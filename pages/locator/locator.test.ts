@@ -94,8 +94,8 @@ test('relations follow containment, structure and then distance, and hold when m
   const answer = await page.evaluate(() => {
     const [target, ...others] = ['target', 'box', 'row', 'column', 'near', 'far'].map(id => document.getElementById(id) as Element);
     return others.map(other => {
-      const relation = locator.relationBetween(target, other);
-      return [relation, locator.matchesRelation(target, other, relation, locator.anchorDistance(relation))];
+      const { relation, maxDistance } = locator.anchorFor(target, other, {} as ElementLocator);
+      return [relation, locator.matchesRelation(target, other, relation, maxDistance)];
     });
   });
   expect(answer).toEqual([

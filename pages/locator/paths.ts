@@ -20,6 +20,18 @@ export function queryAll(root: ParentNode, selector: string): Element[] {
   }
 }
 
+export type Root = Document | Element;
+/** All that a selector matches inside a root, and the root itself. */
+export function withRoot(root: Root, selector: string): Element[] {
+  const inside = queryAll(root, selector);
+  if (!(root instanceof Element)) return inside;
+  try {
+    return root.matches(selector) ? [root, ...inside] : inside;
+  } catch {
+    return []; // invalid selector
+  }
+}
+
 /** Whether a selector matches an element and no other. Looks for the first match only, unless that is the element. */
 function isUnique(selector: string, element: Element): boolean {
   const page = element.ownerDocument;

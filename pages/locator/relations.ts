@@ -1,12 +1,10 @@
-import type { LocatorRelation } from '../../common/locator';
+import { alignment, itemLevelsIn, type LocatorRelation, maxItemLevels } from '../../common/locator';
 import { modalSurfaceOf } from './dialogs';
 import { partsOfRow } from './fixedColumns';
 import { boxOf } from './readOnce';
 
 export const tableRow = 'tr, [role="row"], .ant-table-row, .el-table__row, .arco-table-tr';
 const cellContainer = 'td, th, [role="cell"], [role="gridcell"], [aria-colindex]';
-/** The tolerance in pixels between centres for elements in the same row or column. */
-const alignment = 24;
 
 function centreOf(element: Element) {
   const { left, top, width, height } = boxOf(element);
@@ -28,17 +26,17 @@ function isHeldAbove(one: Element, other: Element, levels: number): boolean {
   return container?.contains(other) ?? false;
 }
 
-const maxLevels = 10;
 /** How many levels above a target the first element is that also holds another one: the distance of a `sameRow` anchor in an item of a list. */
 export function levelsToItem(target: Element, auxiliary: Element): number {
   let levels = 1;
-  while (levels < maxLevels && !isHeldAbove(target, auxiliary, levels)) levels++;
+  while (levels < maxItemLevels && !isHeldAbove(target, auxiliary, levels)) levels++;
   return levels;
 }
 
-/** Whether two elements are in one row of a table or, with such a number of levels as the distance, in one item of a list. */
+/** Whether two elements are in one row of a table or, if the distance is a number of levels, in one item of a list. */
 export function inSameRow(one: Element, other: Element, distance = alignment): boolean {
-  if (distance <= maxLevels) return isHeldAbove(one, other, distance);
+  const levels = itemLevelsIn(distance);
+  if (levels !== undefined) return isHeldAbove(one, other, levels);
   const [row, otherRow] = [one.closest(tableRow), other.closest(tableRow)];
   if (!row || !otherRow) return false;
   return row === otherRow || (row.parentElement !== otherRow.parentElement && partsOfRow(otherRow).includes(row));
@@ -71,9 +69,6 @@ export function relationBetween(target: Element, auxiliary: Element): LocatorRel
   return 'near';
 }
 
-/** The distance stored in an anchor with this relation. */
-export const anchorDistance = (relation: LocatorRelation) => (relation === 'near' ? 300 : alignment);
-
 /** A stored distance, where a missing, zero or unreadable one means 300. */
 export const readDistance = (value: unknown) => Number(value) || 300;
 
@@ -88,7 +83,8 @@ export function matchesRelation(target: Element, reference: Element, relation: s
   if (relation === 'sameColumn' && inSameColumn(target, reference)) return true;
   const from = centreOf(target);
   const to = centreOf(reference);
-  if (relation === 'sameRow') return maxDistance > maxLevels && Math.abs(from.y - to.y) <= alignment && !isAboveOrBelow(target, reference);
+  if (relation === 'sameRow')
+    return itemLevelsIn(maxDistance) === undefined && Math.abs(from.y - to.y) <= alignment && !isAboveOrBelow(target, reference);
   if (relation === 'sameColumn') return Math.abs(from.x - to.x) <= alignment;
   return Math.hypot(from.x - to.x, from.y - to.y) <= maxDistance;
 }

@@ -1,8 +1,9 @@
 import type { ActionAnswer, ActionResult, PageOperations, PreparedTarget } from '../../common/skill/pageOperations';
 import { checkedStateOf, enteredField, isReachable, isShownOrIcon, isVisible, tagOf, wholeRowOf } from '../locator';
-import { candidates, isInUse, pick, renderedText } from './candidates';
+import { candidates, isInUse, pick } from './candidates';
 import { isHovered } from './hovering';
 import { leaveFilledField } from './leaveFilledField';
+import { renderedText } from './meaning';
 import { memory } from './memory';
 import { moveFocus, press, pressAt } from './pointer';
 import { isDisabled, loadingAround } from './readiness';

@@ -1,11 +1,9 @@
 import type { LocatorAnchor } from '../../common/locator';
-import { lastingWords, namesInLine } from '../../common/skill/fieldName';
+import { lastingWords } from '../../common/skill/fieldName';
 import type { StepLocator } from '../../common/skill/pageOperations';
 import {
-  captionOf as captionBeside,
+  captionOf,
   compactText,
-  contentOf,
-  enteredField,
   iconMarkIn,
   innermost,
   isElement,
@@ -14,130 +12,33 @@ import {
   isReachable,
   isShown,
   isShownOrIcon,
-  isToggle,
   isToldByPath,
-  labelTextOf,
   matchesRelation,
   pathOfKind,
   poolFor,
   queryAll,
+  type Root,
   readDistance,
-  renderedTextOf,
-  roleOf,
   tableRow,
-  tagOf,
-  toggleControlOf,
   wholeRowOf,
+  withRoot,
 } from '../locator';
+import { attributeOf, readMeaning, renderedText, saysOnly, saysStable, typedInto } from './meaning';
+import { type Form, fields, isOtherElement, isReplacement } from './otherElement';
 
-export type Root = Document | Element;
+export { renderedText };
+
 export type Pick =
   { status: 'hit'; element: Element; count: number } | { status: 'miss' | 'ambiguous'; element?: Element; count?: number; reason?: string };
 
-export const renderedText = (element: Element) => renderedTextOf(element).trim();
-const attributeOf = (element: Element, name: string) => (element.getAttribute(name) ?? '').trim();
-/** What the run has typed into a field is not the name of an element. */
-const typedInto =
-  'textarea, input:not([type="submit" i], [type="button" i], [type="reset" i], [type="image" i], [type="checkbox" i], [type="radio" i])';
 const textPool = 'a, button, [role], input, select, textarea, [contenteditable="true"], li, td, th, span, div, label, i';
 const stableTextPool = 'a, button, [role], li, td, th, span, div, label';
-
-/** The name of a field as its user reads it. Tick boxes without a label share a line with their names. */
-function captionOf(field: Element): string {
-  const hasOwnLabel = !field.matches('input[type="checkbox" i]') || labelTextOf(field) !== '';
-  const line = hasOwnLabel ? null : field.parentElement;
-  if (!line) return captionBeside(field);
-  const inputs = queryAll(line, ':scope > input:not([type="hidden" i])');
-  const text = renderedText(line);
-  const names = namesInLine(text);
-  const ownName = names.length === inputs.length ? names[inputs.indexOf(field)] : '';
-  return text && inputs.length > 1 ? ownName : captionBeside(field) || ownName;
-}
-
-/** All that a selector matches inside a root, and the root itself. */
-export function withRoot(root: Root, selector: string): Element[] {
-  const inside = queryAll(root, selector);
-  if (!(root instanceof Element)) return inside;
-  try {
-    return root.matches(selector) ? [root, ...inside] : inside;
-  } catch {
-    return []; // invalid selector
-  }
-}
-
-/** Whether a text is the wanted one, possibly with a count, an icon or a mark beside it. */
-function saysOnly(shown: string, wanted: string): boolean {
-  if (!wanted) return true;
-  const at = shown.indexOf(wanted);
-  return at >= 0 && /^[\s\d\p{P}\p{S}\p{Co}\p{Cf}]*$/u.test(shown.slice(0, at) + shown.slice(at + wanted.length));
-}
 
 /** Short texts that say more than the wanted one, for the message about a missing target. */
 export function textsAround(wanted: string, root: Root): string[] {
   const longer = innermost(queryAll(root, textPool).filter(element => isHitTestVisible(element) && renderedText(element).includes(wanted)));
   return [...new Set(longer.map(renderedText))].filter(text => text !== wanted && text.length < wanted.length + 20).slice(0, 3);
 }
-
-/** The label as a replayed step reads it: the first one, as it is rendered. */
-function labelText(element: Element): string {
-  const page = element.ownerDocument;
-  const own = (element as HTMLInputElement).labels?.[0];
-  const named = attributeOf(element, 'aria-labelledby')
-    .split(/\s+/)
-    .map(id => (id ? page.getElementById(id) : null))
-    .filter(label => label !== null)
-    .map(renderedText)
-    .join(' ')
-    .trim();
-  const label =
-    own ??
-    (!named &&
-      ((element.id && Array.from(page.querySelectorAll('label')).find(one => one.htmlFor === element.id)) || element.closest('label')));
-  const header = !label && !named ? element.closest('td, th')?.closest('tr')?.querySelector('th') : undefined;
-  return label ? renderedText(label) : named || (header ? renderedText(header) : '');
-}
-
-/** Whether a text equals the recorded one. A recorded text of the maximum length was truncated, so it is compared as a prefix. */
-function isAsRecorded(text: string, recorded: string, cutAt: number): boolean {
-  const [now, then] = [text, recorded].map(one => compactText(one, Number.POSITIVE_INFINITY));
-  return recorded.length < cutAt ? now === then : now.startsWith(then);
-}
-/** Recorders store a label's source text, while users write it as it is displayed. */
-const isLabelled = (element: Element, recorded: string) =>
-  isAsRecorded(labelText(element), recorded, 40) || isAsRecorded(labelTextOf(element), recorded, 40);
-
-/** The fields of a locator that describe what an element is, rather than where it is. */
-function readMeaning(locator: StepLocator) {
-  const recorded = !locator.textVolatile && locator.domText?.trim() ? locator.domText : '';
-  const text = locator.text ?? '';
-  const given = [recorded, text, locator.ariaLabel, locator.placeholder, locator.labelText, locator.role, locator.tag].some(Boolean);
-  const hasRecordedText = (element: Element) =>
-    isAsRecorded(contentOf(element), recorded, 160) && (!!locator.tag || !element.matches(typedInto));
-  const sameKind = (element: Element) =>
-    (!locator.labelText || isLabelled(element, locator.labelText)) &&
-    (!locator.role || roleOf(element) === locator.role.toLowerCase()) &&
-    (!locator.tag || tagOf(element) === locator.tag.toLowerCase());
-  return {
-    recorded,
-    text,
-    given,
-    hasRecordedText,
-    equals: (element: Element) =>
-      (recorded ? hasRecordedText(element) : !text || renderedText(element) === text) &&
-      (!locator.ariaLabel || attributeOf(element, 'aria-label') === locator.ariaLabel.trim()) &&
-      (!locator.placeholder || attributeOf(element, 'placeholder') === locator.placeholder.trim()) &&
-      sameKind(element),
-    /** `bound`: a unique path found the element, so a changed placeholder or a longer text does not count against it. */
-    agrees: (element: Element, bound: boolean) =>
-      (recorded ? hasRecordedText(element) : bound ? renderedText(element).includes(text) : saysOnly(renderedText(element), text)) &&
-      attributeOf(element, 'aria-label').includes(locator.ariaLabel ?? '') &&
-      (bound || attributeOf(element, 'placeholder').includes(locator.placeholder ?? '')) &&
-      sameKind(element),
-  };
-}
-
-/** A locator, or one of its fallbacks: then `taught` is the locator itself, which tells most about the element. */
-type Form = StepLocator & { taught?: StepLocator };
 
 /** Where a locator is looked for, and which elements count there. */
 interface Scope {
@@ -189,7 +90,7 @@ function* fallbackSearches(locator: StepLocator, scope: Scope, meaning: ReturnTy
     if (!recorded) yield innermost(usable(scope, pool, element => saysOnly(renderedText(element), text)));
   }
   const { textStable, labelText: label, placeholder, ariaLabel, xpath, css } = locator;
-  if (textStable) yield innermost(usable(scope, queryAll(root, stableTextPool), element => renderedText(element).includes(textStable)));
+  if (textStable) yield innermost(usable(scope, queryAll(root, stableTextPool), element => saysStable(element, textStable)));
   if (label) yield labelled(label, scope);
   if (placeholder)
     yield usable(scope, queryAll(root, '[placeholder]'), element => attributeOf(element, 'placeholder').includes(placeholder));
@@ -200,97 +101,14 @@ function* fallbackSearches(locator: StepLocator, scope: Scope, meaning: ReturnTy
   // Another entry stands in an option's place once the list has changed, and another button in a button's. A field that showed 请选择 is still in
   // its place.
   const icon = iconMarkIn(css) || '*';
-  const isOther = (element: Element) =>
-    !!(recorded || text) && (isOpenedEntry(element) || (isPressed(element) && differs(recorded || text, contentOf(element))));
+  const isOther = (element: Element) => !!(recorded || text) && isReplacement(element, recorded || text);
   if (xpath) yield evaluateXPath(xpath, scope).filter(element => element.matches(icon) && !isOther(element));
 }
 
-/** Whether an element is a button or a link, which is called by its text, and not one that shows what is chosen in its list. */
-function isPressed(element: Element): boolean {
-  const pressed = element.closest(
-    'a, button, [role="button"], [role="tab"], [role="menuitem"], input[type="button" i], input[type="submit" i]',
-  );
-  return !!pressed && !pressed.matches('[aria-haspopup], [aria-expanded], [role="combobox"]');
-}
-
-/** A field's own name, which it keeps wherever it stands. One with a number may only be counted. */
-const ownName = /(#[^\s>+~:.#[\]\d]+|\[(id|name)=[^\]\d]+\])$/;
-const fields = 'input, select, textarea';
-
-/** What a page calls a field, by what was recorded of it. */
-const nameOf = {
-  labelText: (field: Element) => labelTextOf((isToggle(field) && toggleControlOf(field)) || enteredField(field)),
-  caption: captionOf,
-  ariaLabel: (field: Element) => attributeOf(field, 'aria-label'),
-  placeholder: (field: Element) => attributeOf(field, 'placeholder'),
-};
-
-/** Whether two names are of different things, and not of one thing in two records. */
-function differs(one: string, other: string): boolean {
-  const [words, otherWords] = [one, other].map(lastingWords);
-  return !!words && !!otherWords && words !== otherWords;
-}
-
-/** Whether a text beside a field is what its record says, such as a grade behind the name. In a form, the name of each field is before it. */
-function isOfRecord(text: string, field: Element, { anchors }: StepLocator): boolean {
-  const cells = Array.from(field.closest('td')?.parentElement?.children ?? []);
-  const isForm = cells.every((cell, place) => (cell.querySelector(`${fields}, button, a`) !== null) === (place % 2 === 1));
-  const isInRow = !isForm && cells.some(cell => compactText(cell.textContent) === text);
-  return isInRow || !!anchors?.some(({ locator }) => locator?.domText === text);
-}
-
-/** Whether a field was the only one of its kind when it was recorded, and still is. What is beside it needn't be its name then. */
-function isOnlyOne(field: Element, { css = '', caption, labelText, anchors, matchPolicy }: StepLocator): boolean {
-  if (labelText || anchors?.length || matchPolicy || css.includes(':nth-')) return false;
-  if (caption) {
-    const words = lastingWords(captionOf(field));
-    return (
-      withRoot(field, css).includes(field) &&
-      !queryAll(field.ownerDocument, 'label, th').some(one => lastingWords(one.textContent) === words)
-    );
-  }
-  const alike = queryAll(field.closest('form, body') ?? field, tagOf(field));
-  return alike.filter(one => one.matches(typedInto) && isShown(one)).length === 1;
-}
-
-/** Whether a record of the list around an item has fields of both names, which are then no names of records. */
-function areInOneRecord(names: string[], kind: keyof typeof nameOf, item: Root): boolean {
-  let place = item instanceof Element ? item : item.body;
-  while (place.parentElement?.childElementCount === 1) place = place.parentElement;
-  const words = names.map(lastingWords);
-  return Array.from(place.parentElement?.children ?? []).some(record => {
-    // Names are read only where they can be: lists are long.
-    const says = (name: string) =>
-      kind === 'placeholder' || kind === 'ariaLabel' || compactText(record.textContent, Number.POSITIVE_INFINITY).includes(name);
-    if (!names.every(says)) return false;
-    const shown = queryAll(record, fields).map(field => lastingWords(nameOf[kind](field)));
-    return words.every(name => shown.includes(name));
-  });
-}
-
-/** Whether a field is called otherwise than the recorded one, which isn't there then: this one only stands in its place, or has a similar name. */
-function isOtherField(field: Element, form: Form, root: Root): boolean {
-  const taught = form.taught ?? form;
-  if (ownName.test(form.css ?? '') && withRoot(field, form.css ?? '').includes(field)) return false;
-  const isInList = taught.scope === 'loopItem';
-  const isRenamed = (kind: keyof typeof nameOf) => {
-    const then = taught[kind];
-    const now = then && nameOf[kind](field);
-    if (!now || now === then || (kind === 'labelText' && isLabelled(field, then))) return false;
-    // In a list, the caption can be the record's name.
-    if (isInList) return differs(then, now) && areInOneRecord([then, now], kind, root);
-    if (differs(then, now)) return !isOfRecord(now, field, taught);
-    // Several fields whose names differ only in a number are told by it.
-    const names = queryAll(root, fields).filter(isShown).map(nameOf[kind]);
-    return names.some(name => name && name !== now && lastingWords(name) === lastingWords(then));
-  };
-  // The caption says most, but the answers of a question share it.
-  const isRenamedField = taught.caption
-    ? isRenamed('caption') || (isToggle(field) && isRenamed('labelText'))
-    : isRenamed('labelText') || isRenamed('ariaLabel') || isRenamed('placeholder');
-  return isRenamedField && (isInList || !isOnlyOne(field, taught));
-}
-
+/**
+ * The elements that a locator describes: by its path and what it says of them, else by what is left of that. One that says it is another element
+ * counts as missing. Of several, the caption, the position or an anchor selects one later.
+ */
 function search(locator: Form, scope: Scope): Element[] {
   const { root } = scope;
   const meaning = readMeaning(locator);
@@ -309,8 +127,7 @@ function search(locator: Form, scope: Scope): Element[] {
     const bindsPath = bound;
     found = found.filter(element => meaning.agrees(element, bindsPath));
   }
-  // Of several, the caption, the position or an anchor selects one later.
-  const isMissing = ([element, ...others]: Element[]) => !element || (!others.length && isOtherField(element, locator, root));
+  const isMissing = ([element, ...others]: Element[]) => !element || (!others.length && isOtherElement(element, locator, root));
   if (!isMissing(found)) return found;
   if (bound && !found.length) return [];
   for (const elements of fallbackSearches(locator, scope, meaning)) if (!isMissing(elements)) return elements;
@@ -422,17 +239,19 @@ function isInAnchorsCard(element: Element, found: Element[], { anchors = [] }: S
   });
 }
 
-function pickSingle(locator: Form, root: Root): Pick {
-  const picked = pickByPlace(locator, root);
-  const found = picked.status === 'ambiguous' ? candidates(locator, root) : picked.status === 'hit' ? [picked.element] : [];
-  const isMissing = found.length > 0 && found.every(element => isOtherField(element, locator, root));
-  return isMissing ? { status: 'miss', count: 0 } : picked;
+function pickSingle(form: Form, root: Root): Pick {
+  const found = candidates(form, root);
+  if (found.length === 0) return { status: 'miss' };
+  const picked = pickAmong(found, form, root);
+  const possible = picked.status === 'hit' ? [picked.element] : found;
+  const isGone = picked.status !== 'miss' && possible.every(element => isOtherElement(element, form, root));
+  return isGone ? { status: 'miss', count: 0 } : picked;
 }
 
-function pickByPlace(locator: StepLocator, root: Root): Pick {
-  let list = candidates(locator, root);
+/** Chooses the one that a locator means of those that match it: by its caption, its text, its position, then by its row or card. */
+function pickAmong(found: Element[], locator: StepLocator, root: Root): Pick {
+  let list = found;
   const count = list.length;
-  if (count === 0) return { status: 'miss' };
   // A recorded position counts only what was in reach then, and only the questions that have the taught answer.
   const called = locator.caption ? list.filter(one => captionOf(one) === locator.caption) : [];
   if (called.length === 1) return { status: 'hit', element: called[0], count: 1 };
@@ -469,22 +288,13 @@ function pickByPlace(locator: StepLocator, root: Root): Pick {
   }
 }
 
-/** Whether an element is an entry of a list with another text than the recorded one. */
-function isOtherEntry(element: Element, locator: StepLocator): boolean {
-  const { recorded, text, hasRecordedText } = readMeaning(locator);
-  return !(recorded ? hasRecordedText(element) : saysOnly(renderedText(element), text)) && isOpenedEntry(element);
-}
-
 /** One target, by the locator itself or by the first of its fallbacks that finds one. */
 export function pick(locator: StepLocator | null | undefined, root: Root): Pick {
-  const [primary, ...fallbacks] = formsOf(locator ?? {});
-  let kept = pickSingle(primary, root);
-  if (kept.status === 'hit') return kept;
-  for (const fallback of fallbacks) {
-    const result = pickSingle(fallback, root);
-    const saying = fallback.domText || fallback.text ? fallback : primary;
-    if (result.status === 'hit' && !isOtherEntry(result.element, saying)) return result;
-    if (kept.status === 'miss' && result.status === 'ambiguous') kept = result;
+  let kept: Pick = { status: 'miss' };
+  for (const form of formsOf(locator ?? {})) {
+    const result = pickSingle(form, root);
+    if (result.status === 'hit') return result;
+    if (!form.taught || (kept.status === 'miss' && result.status === 'ambiguous')) kept = result;
   }
   return kept;
 }

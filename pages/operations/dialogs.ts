@@ -1,5 +1,5 @@
 import { isModalSurface, isVisible, modalSurfaceOf, queryAll } from '../locator';
-import { renderedText } from './candidates';
+import { renderedText } from './meaning';
 
 const declared = '[role="dialog"], [role="alertdialog"], [aria-modal="true"], dialog[open]';
 const words = ['modal', 'dialog', 'drawer', 'popup', 'popover'];

@@ -1,6 +1,6 @@
 import type { PageOperations } from '../../common/skill/pageOperations';
+import { withRoot } from '../locator';
 import { fileInputOpenedBy } from '../tab/fileChooserGuard';
-import { withRoot } from './candidates';
 import { leaveFilledField } from './leaveFilledField';
 import { press } from './pointer';
 import { notPicked, pickIn, rootFor } from './target';

@@ -1,6 +1,7 @@
 import type { PageOperations } from '../../common/skill/pageOperations';
 import { innermost, isShown, isVisible, queryAll } from '../locator';
-import { hiddenTarget, renderedText } from './candidates';
+import { hiddenTarget } from './candidates';
+import { renderedText } from './meaning';
 import { memory } from './memory';
 import { centreOf } from './pointer';
 import { notPicked, pickIn, rootFor } from './target';

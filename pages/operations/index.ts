@@ -2,7 +2,7 @@ import type { PageAnswer, PageOperation, PageOperationKind, PageOperations } fro
 import whyNothingIsFound from '../calls/whyNothingIsFound';
 import { tagOf } from '../locator';
 import { actOn, checkState, clickNext, prepareTarget, visualClick } from './actions';
-import { candidates, hiddenTarget, renderedText, textsAround } from './candidates';
+import { candidates, hiddenTarget, textsAround } from './candidates';
 import { dismissDialogs, topDialog } from './dialogs';
 import { drag } from './dragging';
 import { markFileInput } from './fileInputs';
@@ -10,6 +10,7 @@ import { hiddenUnder, hover, hoverReveal, hoverState } from './hovering';
 import { itemsOf, listItems } from './items';
 import { pressKey } from './keys';
 import { deriveItems, itemText, listSig, listState } from './lists';
+import { renderedText } from './meaning';
 import { collectLoadingState, isDisabled, loadingAround, readinessSnapshot } from './readiness';
 import { scrollOn } from './scrolling';
 import { siteMessages } from './siteMessages';

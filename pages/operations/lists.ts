@@ -1,7 +1,8 @@
 import type { PageOperations } from '../../common/skill/pageOperations';
 import { isVisible, queryAll, tagOf } from '../locator';
-import { candidates, renderedText } from './candidates';
+import { candidates } from './candidates';
 import { findItem, itemsOf, itemTextOf } from './items';
+import { renderedText } from './meaning';
 import { collectLoadingState } from './readiness';
 import { bodyText } from './texts';
 

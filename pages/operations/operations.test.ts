@@ -172,6 +172,12 @@ describe('a target', () => {
       { tag: 'li', domText: '龙井' },
       'tea',
     ],
+    [
+      'another button in the recorded place is no target, although it has a count too',
+      '<button>提交并打印(3)</button>',
+      { tag: 'button', css: 'button', textVolatile: true, textStable: '提交' },
+      { status: 'miss' },
+    ],
     ['a dialog step finds nothing without a dialog', list, { ...claim, scope: 'dialog' }, { status: 'miss', reason: 'dialog-missing' }],
   ])('%s', async ([, html, locator, expected], { page }) => {
     await page.setContent(html);

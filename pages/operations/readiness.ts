@@ -1,8 +1,9 @@
 import type { LoaderDescription, LoadingBaseline } from '../../common/locator';
 import type { LoaderState, LoadingState, PageOperations, ReadinessSnapshot } from '../../common/skill/pageOperations';
 import { describeLoader, isVisible, queryAll, tagOf, visibleLoaders } from '../locator';
-import { candidates, candidatesOfAnyForm, isCovered, renderedText } from './candidates';
+import { candidates, candidatesOfAnyForm, isCovered } from './candidates';
 import { topDialog } from './dialogs';
+import { renderedText } from './meaning';
 import { rootFor } from './target';
 
 type Baseline = LoadingBaseline | LoadingState | null | undefined;

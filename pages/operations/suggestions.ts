@@ -1,6 +1,6 @@
 import type { PageOperations } from '../../common/skill/pageOperations';
 import { cssPath, innermost, isHitTestVisible, listEntries } from '../locator';
-import { renderedText } from './candidates';
+import { renderedText } from './meaning';
 
 /** The entries of the open list that a field shows for what was typed. */
 export function suggestions(): PageOperations['suggestions'][1] {

@@ -1,7 +1,7 @@
 import { isInCalendar, isInPopup, isListEntry, recordedKinds } from '../../common/locator/listEntries';
 import type { ListItem, StepLocator } from '../../common/skill/pageOperations';
-import { isReachable, modalSurfaceOf, partsOfRow } from '../locator';
-import { candidates, type Pick, pick, type Root } from './candidates';
+import { isReachable, modalSurfaceOf, partsOfRow, type Root } from '../locator';
+import { candidates, type Pick, pick } from './candidates';
 import { topDialog } from './dialogs';
 import { findItem } from './items';
 import { memory } from './memory';

@@ -1,6 +1,6 @@
 import type { PageOperations } from '../../common/skill/pageOperations';
 import { isVisible, queryAll, shownNotices } from '../locator';
-import { renderedText } from './candidates';
+import { renderedText } from './meaning';
 import { memory } from './memory';
 
 /** A document's visible text; scripts and hidden parts are excluded, even if there is nothing else. */

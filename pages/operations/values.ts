@@ -1,7 +1,8 @@
 import type { RegionRatios } from '../../common/locator';
 import type { PageOperations, ReadingRules, ReadValue } from '../../common/skill/pageOperations';
-import { contentOf, partsWithin, type ShownPart } from '../locator';
-import { pick, type Root, renderedText, withRoot } from './candidates';
+import { contentOf, partsWithin, type Root, type ShownPart, withRoot } from '../locator';
+import { pick } from './candidates';
+import { renderedText } from './meaning';
 import { rootFor } from './target';
 
 function shownValue(element: Element): string {

@@ -1,7 +1,6 @@
 import type { ListIterationConfig, PickAnalysis, PickerContext } from '../../common/browser/elementPicker';
-import type { ElementLocator, LocatorAnchor } from '../../common/locator';
+import { anchorDistance, type ElementLocator, type LocatorAnchor } from '../../common/locator';
 import {
-  anchorDistance,
   anchorFor,
   applyAnchors,
   narrowestRange,

@@ -1,6 +1,7 @@
 import type { BridgeApi } from '../../common/bridge/contract';
 import type { elementPickerPage, PickAnalysis, PickerContext } from '../../common/browser/elementPicker';
-import { anchorDistance, anchorFor, createSecrets, locatorFor, type PartialLocator, uiSnapshot } from '../locator';
+import { anchorDistance } from '../../common/locator';
+import { anchorFor, createSecrets, locatorFor, type PartialLocator, uiSnapshot } from '../locator';
 import { createLayers, type Layer } from '../overlay/layers';
 import { createPickBoxes } from '../overlay/pickBoxes';
 import { listenInBlankFrames, markOwnFrame } from '../tab/blankFrames';

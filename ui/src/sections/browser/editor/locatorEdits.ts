@@ -1,5 +1,12 @@
 import type { PickerSelection } from '../../../../../common/browser/elementPicker';
-import { type LocatorAnchor, type LocatorRelation, type MatchPolicy, pathInRecords } from '../../../../../common/locator';
+import {
+  anchorDistance,
+  itemLevelsIn,
+  type LocatorAnchor,
+  type LocatorRelation,
+  type MatchPolicy,
+  pathInRecords,
+} from '../../../../../common/locator';
 import type { StepLocator } from '../../../../../common/skill/pageOperations';
 import { listOf, textOf } from '../../../../../common/skill/values';
 import { withoutKeys } from './dynamicValues';
@@ -78,12 +85,12 @@ export function withPickedAnchor(current: StepLocator, slot: number, answer: Pic
   const resolved = answer.resolvedTargetLocator;
   if (resolved) return { locator: resolved, matches: { count, asksForAnchors: mayBeSeveral(count, resolved) } };
   const anchors = anchorsOf(current);
-  const locator = withoutKeys(answer.locator, 'matchPolicy', 'matchIndex', 'anchors', 'fallbacks') as LocatorAnchor['locator'];
-  const relation = answer.suggestedRelation || anchors[slot]?.relation || 'sameRow';
   const former = anchors[slot];
-  // The distance in a list's item is that of the former element.
-  const isOwnDistance = former && !(former.relation === 'sameRow' && former.maxDistance <= 10);
-  const anchor = { ...former, ...(!isOwnDistance && { maxDistance: relation === 'near' ? 300 : 24 }), relation, locator };
+  const locator = withoutKeys(answer.locator, 'matchPolicy', 'matchIndex', 'anchors', 'fallbacks') as LocatorAnchor['locator'];
+  const relation = answer.suggestedRelation || former?.relation || 'sameRow';
+  // The levels in a list's item are those of the former element.
+  const keepsDistance = former && !(former.relation === 'sameRow' && itemLevelsIn(former.maxDistance) !== undefined);
+  const anchor = { ...former, ...(!keepsDistance && { maxDistance: anchorDistance(relation) }), relation, locator };
   return { locator: { ...current, anchors: anchors.toSpliced(slot, 1, anchor) }, matches: { count, asksForAnchors: (count ?? 0) > 1 } };
 }
 
