@@ -26,8 +26,6 @@ import {
 import { attributeOf, readMeaning, renderedText, saysOnly, saysStable, typedInto } from './meaning';
 import { type Form, fields, isOtherElement, isReplacement } from './otherElement';
 
-export { renderedText };
-
 export type Pick =
   { status: 'hit'; element: Element; count: number } | { status: 'miss' | 'ambiguous'; element?: Element; count?: number; reason?: string };
 

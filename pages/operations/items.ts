@@ -1,7 +1,7 @@
 import { placeOfItem, type ShownItem } from '../../common/skill/listItems';
 import type { ListItem, ListSelector, PageOperations } from '../../common/skill/pageOperations';
 import { isVisible, partsOfRow, queryAll, recordCss, wholeRowOf } from '../locator';
-import { renderedText } from './candidates';
+import { renderedText } from './meaning';
 import { memory } from './memory';
 import { bodyText } from './texts';
 

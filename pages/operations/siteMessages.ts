@@ -1,9 +1,9 @@
 import type { PageOperations, SiteMessage } from '../../common/skill/pageOperations';
 import { complains, tellsDone } from '../../common/skill/siteWords';
 import { isVisible, queryAll, shownNotices } from '../locator';
-import { renderedText } from './candidates';
 import { topDialog } from './dialogs';
 import { idOf } from './items';
+import { renderedText } from './meaning';
 import { memory } from './memory';
 
 const maxLength = 120;
