@@ -9,6 +9,7 @@ import { progressIntent } from './progress';
 import { hasUsableLocator, isMissingInItem } from './ready';
 import { bodyOf, createShownList, haveLeft, itemsMovedUp, listOfStep, maxItems, seemsToChange, sharesItem } from './shownList';
 import { finalAnswer, isRefused } from './siteAnswer';
+import { settle } from './settle';
 import type { Flow, Narrowing, SkillRun } from './skillRun';
 import { beginEvidence, pauseAfterDebugStep, reachBreakpoint } from './stepFrame';
 import { execStep } from './steps';
@@ -72,7 +73,20 @@ async function runPages(pass: Pass, list: ReturnType<typeof createShownList>, me
   const mayPage = next && step.mode !== 'nth' && !(Array.isArray(only.indexes) && only.indexes.length > 0);
   await awaitTypedSearch(run, run.page());
   if (!(await jumpToStart())) return;
-  /** Whether the list still shows an item. Some sites show their first page after each change: then this turns to the item's page again. */
+  /** How many changes on later pages, one after the other, haven't taken the list back to its first page. */
+  let stayed = 0;
+  /** Gives the site time to show its first page again: some do so a while after each change. */
+  async function awaitReturn(worked: ListItem): Promise<void> {
+    if (stayed === 2) return;
+    const hasReturned = await settle(run, {
+      limitMs: waitMs.effects - run.requests.quietMs(run.page()),
+      everyMs: waitMs.lookAtLoading,
+      isUnderWay: () => run.requests.isPending(run.page()),
+      look: async () => (memory.hasGoneBack(worked, (await list.read()).items) ? { found: true } : undefined),
+    });
+    if (memory.pages() > 0) stayed = hasReturned ? 0 : stayed + 1;
+  }
+  /** Whether the list still shows an item. If the list has gone back to its first page, this turns to the item's page again. */
   async function holds(item: ListItem): Promise<boolean | undefined> {
     const isThere = await list.holds(item);
     if (memory.pages() === 0 || isThere === undefined) return isThere;
@@ -116,6 +130,7 @@ async function runPages(pass: Pass, list: ReturnType<typeof createShownList>, me
       refills: !named && step.mode !== 'stride',
       turns: Boolean(next),
       memory,
+      awaitReturn,
       holds,
       isFull: total > maxItems,
     });
@@ -125,6 +140,7 @@ async function runPages(pass: Pass, list: ReturnType<typeof createShownList>, me
     if (ended || !mayPage) return;
 
     await pass.tabs.toList();
+    if (memory.pages() === 0 && mayChangePage(bodyOf(step, run))) await awaitReturn(items[0]);
     const asLeft = (await list.read()).items;
     memory.leave(sig, items, asLeft);
     const before = await list.fingerprint();
@@ -164,6 +180,7 @@ interface PageWork {
   /** Whether the pages after it are wanted too. */
   turns: boolean;
   memory: ListMemory;
+  awaitReturn(worked: ListItem): Promise<void>;
   holds(item: ListItem): Promise<boolean | undefined>;
   /** Whether the limit has already left out some. */
   isFull: boolean;
@@ -173,7 +190,7 @@ interface PageWork {
 async function runPage(
   pass: Pass,
   list: ReturnType<typeof createShownList>,
-  { page, at, items, whole, picked, refills, turns, memory, holds, isFull }: PageWork,
+  { page, at, items, whole, picked, refills, turns, memory, awaitReturn, holds, isFull }: PageWork,
 ): Promise<boolean> {
   const { step, run, tabs, trace } = pass;
   // Working on one item can take the others out of view.
@@ -185,6 +202,7 @@ async function runPage(
   while (work.length > 0) {
     for (const [place, item] of work.entries()) {
       await tabs.beforeItem();
+      if (mayChange && place > 0 && memory.pages() > 0) await awaitReturn(work[place - 1]);
       const isThere = !mayChange || place === 0 || (await holds(item));
       const rest = work.slice(place);
       const hasLeft = isThere === false ? isElsewhere(run, at, (await list.read()).items, rest) : !isThere && (await isMissing(pass, item));
@@ -213,8 +231,9 @@ async function runPage(
       continue;
     }
     await run.requests.settled(run.page());
-    let { items: shown } = await list.read();
     const last = work[work.length - 1];
+    if (memory.pages() > 0) await awaitReturn(last);
+    let { items: shown } = await list.read();
     const isNextPage = memory.hasGoneBack(last, shown) && (await holds(last)) === false;
     if (isNextPage) shown = (await list.read()).items;
     if (isElsewhere(run, at, shown, known)) return false;
