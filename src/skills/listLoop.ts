@@ -59,7 +59,12 @@ export function nextLocatorAfter({ spec, byId, bodyIds }: Flow, current: Browser
 export async function runOneFilter(pass: Pass): Promise<void> {
   const list = createShownList(pass.step, pass.run);
   const memory = createListMemory(list.counts);
+  const iterationsBefore = pass.counter.iterations;
   await runPages(pass, list, memory);
+  const { first, now } = list.counts();
+  // What moves up from a page to one that has been read already isn't seen.
+  if (memory.pages() > 0 && !mayChangePage(bodyOf(pass.step, pass.run)) && now < first && pass.counter.iterations - iterationsBefore < first)
+    note(pass, 'shrunk', '读取期间列表变短了', { intent: progressIntent(pass.step), doubt: `读取期间列表少了 ${first - now} 条，可能有没读到的` });
   const similar = memory.similar();
   if (similar > 0 && pass.step.until?.next) note(pass, 'similar', '和处理过的只差数字，没有处理', { similar });
 }

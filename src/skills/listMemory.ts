@@ -50,7 +50,8 @@ export function createListMemory(counts: () => { first: number; now: number }) {
   function pushedOn(last: ListItem[], items: ListItem[]): number {
     const shared = sharedEnd(last, items);
     const { first, now } = counts();
-    return now > first || items.slice(0, shared).every(isNumbered) ? shared : 0;
+    const haveComeBefore = first > 0 ? now > first : items.slice(0, shared).every(isNumbered);
+    return haveComeBefore ? shared : 0;
   }
 
   return {
