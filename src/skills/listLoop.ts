@@ -1,4 +1,4 @@
-import { changesPage, readsData, runsOtherSteps } from '../../common/skill/actions';
+import { readsData, runsOtherSteps } from '../../common/skill/actions';
 import { haveLeft, itemsMovedUp, seemsToChange, sharesItem } from '../../common/skill/listItems';
 import type { ListItem, StepLocator } from '../../common/skill/pageOperations';
 import { failurePolicyOf, isBlockingFailure, type TraceEntry } from '../../common/skill/run';
@@ -8,7 +8,7 @@ import { createListMemory, type ListMemory } from './listMemory';
 import { createListPages, note, type Pass, pageNumber, type RunStep } from './listPages';
 import { progressIntent } from './progress';
 import { hasUsableLocator, isMissingInItem } from './ready';
-import { bodyOf, createShownList, listOfStep, maxItems } from './shownList';
+import { bodyOf, createShownList, listOfStep, maxItems, mayChangePage } from './shownList';
 import { finalAnswer, isRefused } from './siteAnswer';
 import type { Flow, Narrowing, SkillRun } from './skillRun';
 import { beginEvidence, pauseAfterDebugStep, reachBreakpoint } from './stepFrame';
@@ -59,20 +59,15 @@ export function nextLocatorAfter({ spec, byId, bodyIds }: Flow, current: Browser
 export async function runOneFilter(pass: Pass): Promise<void> {
   const list = createShownList(pass.step, pass.run);
   const memory = createListMemory(list.counts);
-  const iterationsBefore = pass.counter.iterations;
+  const readBefore = pass.counter.iterations;
   await runPages(pass, list, memory);
   const { first, now } = list.counts();
-  // What moves up from a page to one that has been read already isn't seen.
-  if (
-    memory.pages() > 0 &&
-    !mayChangePage(bodyOf(pass.step, pass.run)) &&
-    now < first &&
-    pass.counter.iterations - iterationsBefore < first
-  )
-    note(pass, 'shrunk', '读取期间列表变短了', {
-      intent: progressIntent(pass.step),
-      doubt: `读取期间列表少了 ${first - now} 条，可能有没读到的`,
-    });
+  // What moves up to a page that has been read already isn't seen.
+  const mayLackSome = memory.pages() > 0 && now < first && pass.counter.iterations - readBefore < first;
+  if (mayLackSome && !mayChangePage(bodyOf(pass.step, pass.run))) {
+    const doubt = `读取期间列表少了 ${first - now} 条，可能有没读到的`;
+    note(pass, 'shrunk', '读取期间列表变短了', { intent: progressIntent(pass.step), doubt });
+  }
   const similar = memory.similar();
   if (similar > 0 && pass.step.until?.next) note(pass, 'similar', '和处理过的只差数字，没有处理', { similar });
 }
@@ -150,8 +145,6 @@ async function runPages(pass: Pass, list: ReturnType<typeof createShownList>, me
 /** Whether the run's page has left the address of a list and shows none of its items. */
 const isElsewhere = (run: SkillRun, at: string, shown: ListItem[], items: ListItem[]) =>
   placeOf(addressOf(run.page())) !== at && !sharesItem(shown, items);
-
-const mayChangePage = (body: BrowserSkillStep[]) => body.some(({ action }) => changesPage(action));
 
 interface PageWork {
   page: number;

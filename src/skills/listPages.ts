@@ -1,11 +1,10 @@
-import { changesPage } from '../../common/skill/actions';
 import type { ListItem, StepLocator } from '../../common/skill/pageOperations';
 import { failurePolicyOf, type TraceEntry } from '../../common/skill/run';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { escalateFailedStep } from './escalation';
 import type { ListMemory } from './listMemory';
 import { settle } from './settle';
-import { bodyOf, type createShownList } from './shownList';
+import { bodyOf, type createShownList, mayChangePage } from './shownList';
 import type { SkillRun } from './skillRun';
 import { entryOf } from './steps/entry';
 import type { ListTabs } from './tabs';
@@ -45,7 +44,7 @@ export function createListPages({ step, run, trace }: Pass, list: ReturnType<typ
   };
   /** Clicks the pager, again if something covers it for a moment. While a changed list loads, its page may lack it or have switched it off. */
   async function turnPage() {
-    const mayComeBack = bodyOf(step, run).some(({ action }) => changesPage(action));
+    const mayComeBack = mayChangePage(bodyOf(step, run));
     const ask = () => run.operate(run.page(), { kind: 'clickNext', locator: next, anyOf: true });
     let turned: Awaited<ReturnType<typeof ask>>;
     await settle(run, {
@@ -66,7 +65,7 @@ export function createListPages({ step, run, trace }: Pass, list: ReturnType<typ
   /** How many changes in a row haven't taken the list back to its first page. */
   let stayed = 0;
 
-  /** Some sites show their first page again a while after each change. Call on a later page after each change, until `stayed` tells that this one doesn't. */
+  /** Some sites show their first page again a while after each change. Two changes on later pages without it tell that this one doesn't. */
   async function awaitReturn(worked: ListItem): Promise<void> {
     if (memory.pages() === 0 || stayed === 2) return;
     const hasReturned = await settle(run, {

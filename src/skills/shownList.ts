@@ -1,3 +1,4 @@
+import { changesPage } from '../../common/skill/actions';
 import { itemsBelow, rememberItems, sharesItem } from '../../common/skill/listItems';
 import type { ListItem, ListSelector, StepLocator } from '../../common/skill/pageOperations';
 import type { BrowserSkillStep } from '../../common/skill/spec';
@@ -10,6 +11,8 @@ import { waitMs } from './waitTimes';
 export const maxItems = 200;
 
 export const bodyOf = (step: BrowserSkillStep, run: SkillRun) => (step.body ?? []).flatMap(id => run.flow.byId.get(String(id)) ?? []);
+
+export const mayChangePage = (body: BrowserSkillStep[]) => body.some(({ action }) => changesPage(action));
 
 /** A list, and the frame that shows it. */
 interface ShownList {
