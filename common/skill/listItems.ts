@@ -116,12 +116,6 @@ function hasOtherCode({ text, ownWords = [] }: ListItem, now: { text?: string })
   return now.text !== text && ownWords.some(word => isCode(word) && !words.has(word));
 }
 
-/** The same for items without such a number: any missing word counts. */
-function hasOtherWords({ text = '', ownWords = [] }: ListItem, now: { text?: string }): boolean {
-  const words = wordsOf(now.text);
-  return !ownWords.some(isCode) && [...wordsOf(text)].some(word => !words.has(word));
-}
-
 /** Where a known item stands in the list now; -1 if it has disappeared. */
 export function placeOfItem(item: ListItem, shown: readonly { id?: string; text?: string }[]): number {
   const { id, text, index, count, rank = 0, twins = 1, ownWords = [] } = item;
@@ -166,18 +160,14 @@ export const haveLeft = (finished: readonly ListItem[], next: ListItem, known: r
  * item with another text: if most are still there, only those below them count.
  */
 export function itemsMovedUp(known: readonly ListItem[], now: readonly ListItem[], finishedLeave: boolean): ListItem[] {
-  const shared = sharedEnd(known, now);
-  if (shared > 0 && shared < known.length) return now.slice(shared);
-  if (finishedLeave) return now.filter(item => !known.some(old => isSameRecord(old, item)));
   // Without a word of its own, an item is known by its place.
   const isInPlace = (old: ListItem, item: ListItem) => known.length > 1 && old.ownWords?.length === 0 && old.index === item.index;
   const isStill = (old: ListItem, item: ListItem) =>
-    isNumbered(old) ? isSameRecord(old, item) : isSameItem(old, item) || isInPlace(old, item);
-  const gone = known.filter(old => !now.some(item => isStill(old, item)));
+    finishedLeave || isNumbered(old) ? isSameRecord(old, item) : isSameItem(old, item) || isInPlace(old, item);
   const isKnown = (item: ListItem) => known.some(old => isStill(old, item));
-  if (2 * gone.length < known.length) return gone.length > 0 ? now.slice(now.findLastIndex(isKnown) + 1) : [];
-  // Finished items disappear from this list. One that resembles them is new if it says something else.
-  return now.filter(item => !known.some(old => isStill(old, item) && !hasOtherWords(old, item)));
+  const gone = known.filter(old => !now.some(item => isStill(old, item)));
+  if (finishedLeave || 2 * gone.length >= known.length) return now.filter(item => !isKnown(item));
+  return gone.length > 0 ? now.slice(now.findLastIndex(isKnown) + 1) : [];
 }
 
 /** Whether each place of a list still shows the record that it showed before. */
