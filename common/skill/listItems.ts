@@ -1,4 +1,8 @@
-// Recognizes the items of a list while the list changes: items disappear when they are done, others move up, and pages draw them anew.
+// Recognizes the records of a list while it changes: finished ones disappear or say something else, others move up, and pages draw them anew.
+//
+// On its page, a record is the item with its text, or else the one with most of the words that only it had (`placeOfItem`). Items that say the same
+// are told apart by their order. Anywhere in the list, it is known by its whole text or by its number (`isSameRecord`). One without a number may come
+// again with other dates or amounts: then only its dates can tell whether it is another record (`isAnother`).
 import type { ListItem, ListSelector } from './pageOperations';
 
 /** An item as the page shows it now. */
@@ -107,15 +111,9 @@ export function isAnother({ text: old = '' }: ListItem, { text = '' }: { text?: 
 export const numbersOf = ({ text = '' }: { text?: string }) => (text.match(/\d+/g) ?? []).join(' ');
 
 /** Whether an item that resembles a known one lacks a number that is only the known one's, and so is another, such as somebody's next order. */
-export function hasOtherCode({ text, ownWords = [] }: ListItem, now: { text?: string }): boolean {
+function hasOtherCode({ text, ownWords = [] }: ListItem, now: { text?: string }): boolean {
   const words = wordsOf(now.text);
   return now.text !== text && ownWords.some(word => isCode(word) && !words.has(word));
-}
-
-/** The same for items without such a number: any missing word counts. */
-export function hasOtherWords({ text = '', ownWords = [] }: ListItem, now: ShownItem): boolean {
-  const words = wordsOf(now.text);
-  return !ownWords.some(isCode) && [...wordsOf(text)].some(word => !words.has(word));
 }
 
 /** Where a known item stands in the list now; -1 if it has disappeared. */
@@ -132,3 +130,49 @@ export function placeOfItem(item: ListItem, shown: readonly { id?: string; text?
   const changed = [...shown.keys()].filter(at => isSameItem(item, shown[at]) && !hasOtherCode(item, shown[at]));
   return changed.find(at => shown[at].id === id) ?? changed[0] ?? -1;
 }
+
+/** Whether two pages of a list have an item in common, by its whole text. */
+export function sharesItem(one: readonly ListItem[], other: readonly ListItem[]): boolean {
+  const texts = new Set(one.map(({ text }) => text));
+  return other.some(({ text }) => texts.has(text));
+}
+
+/** How many of the last known items a list begins with. */
+export function sharedEnd(known: readonly ListItem[], now: readonly ListItem[]): number {
+  let shared = Math.min(known.length, now.length);
+  while (shared > 0 && !known.slice(-shared).every(({ text }, at) => text === now[at].text)) shared--;
+  return shared;
+}
+
+/** The items after the last known one. A list may show the known ones still, some of them, or none. */
+export function itemsBelow(known: readonly ListItem[], now: readonly ListItem[]): ListItem[] {
+  const shared = sharedEnd(known, now);
+  return shared > 0 ? now.slice(shared) : now.filter(item => !sharesItem(known, [item]));
+}
+
+/** Whether finished items have disappeared or moved away: the next one stands higher than before, or others have come. */
+export const haveLeft = (finished: readonly ListItem[], next: ListItem, known: readonly ListItem[], now: readonly ListItem[]) =>
+  (now.findLast(({ text }) => text === next.text)?.index ?? next.index) < next.index ||
+  now.some(item => !sharesItem(known, [item]) && !finished.some(old => old.index === item.index || isSameItem(old, item)));
+
+/**
+ * The items that have taken the places of finished ones; none while the list only grows. Unless finished ones leave, what seems new may be a known
+ * item with another text: if most are still there, only those below them count.
+ */
+export function itemsMovedUp(known: readonly ListItem[], now: readonly ListItem[], finishedLeave: boolean): ListItem[] {
+  // Without a word of its own, an item is known by its place.
+  const isInPlace = (old: ListItem, item: ListItem) => known.length > 1 && old.ownWords?.length === 0 && old.index === item.index;
+  const isStill = (old: ListItem, item: ListItem) =>
+    finishedLeave || isNumbered(old) ? isSameRecord(old, item) : isSameItem(old, item) || isInPlace(old, item);
+  const isKnown = (item: ListItem) => known.some(old => isStill(old, item));
+  const gone = known.filter(old => !now.some(item => isStill(old, item)));
+  if (finishedLeave || 2 * gone.length >= known.length) return now.filter(item => !isKnown(item));
+  return gone.length > 0 ? now.slice(now.findLastIndex(isKnown) + 1) : [];
+}
+
+/** Whether each place of a list still shows the record that it showed before. */
+export const standsStill = (before: readonly ListItem[], now: readonly ListItem[]) =>
+  before.length === now.length && before.every((old, at) => isSameItem(old, now[at]));
+
+/** Whether so many known items resemble this one that it seems to be one of them, whose text changes again and again. */
+export const seemsToChange = (known: readonly ListItem[], item: ListItem) => known.filter(old => isSameItem(old, item)).length >= 20;

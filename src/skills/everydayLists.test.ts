@@ -360,6 +360,8 @@ const sites: Record<string, EverydaySite> = {
     counted(1, 9),
   ),
   'the same, where records have no numbers': reminded('page = 0; draw()', unnumbered),
+  'a list that shows its first page again a while after each change': reminded('page = 0; setTimeout(draw, 300)'),
+  'the same, where the user could have turned the page meanwhile': reminded('setTimeout(() => { page = 0; draw(); }, 300)'),
   'records that come last when they are done are processed once': reminded(
     'names = [...names.filter(one => one !== name), name]; draw()',
     unnumbered,
@@ -398,6 +400,12 @@ const sites: Record<string, EverydaySite> = {
     "names.unshift('新 ' + page)",
   ),
   'records that say the same at the end of a page and on the next one are both read': readInPages(['甲 1', '乙 2', '乙 2', '丁 4'], ''),
+  'the same, where they have numbers': readInPages(['DD0001 龙井', 'DD0002 白茶', 'DD0002 白茶', 'DD0004 红茶'], ''),
+  'records that others finish while a list is read can be missed, and the user is told': {
+    ...readInPages(counted(1, 6), 'names.shift()'),
+    told: '成果待确认：“逐条处理”可能没有成功（读取期间列表少了 2 条，可能有没读到的），请人工确认',
+    also: undefined,
+  },
   'a pager that is switched off while the list is drawn anew': reminded('next.disabled = true; setTimeout(draw, 1000)'),
   'each refused record is named with its reason': {
     pages: {

@@ -1,13 +1,14 @@
-import { changesPage, readsData, runsOtherSteps } from '../../common/skill/actions';
+import { readsData, runsOtherSteps } from '../../common/skill/actions';
+import { haveLeft, itemsMovedUp, seemsToChange, sharesItem } from '../../common/skill/listItems';
 import type { ListItem, StepLocator } from '../../common/skill/pageOperations';
 import { failurePolicyOf, isBlockingFailure, type TraceEntry } from '../../common/skill/run';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { maybeEscalateFailedStep } from './escalation';
-import { createListMemory } from './listMemory';
+import { createListMemory, type ListMemory } from './listMemory';
 import { createListPages, note, type Pass, pageNumber, type RunStep } from './listPages';
 import { progressIntent } from './progress';
 import { hasUsableLocator, isMissingInItem } from './ready';
-import { bodyOf, createShownList, haveLeft, itemsMovedUp, listOfStep, maxItems, seemsToChange, sharesItem } from './shownList';
+import { bodyOf, createShownList, listOfStep, maxItems, mayChangePage } from './shownList';
 import { finalAnswer, isRefused } from './siteAnswer';
 import type { Flow, Narrowing, SkillRun } from './skillRun';
 import { beginEvidence, pauseAfterDebugStep, reachBreakpoint } from './stepFrame';
@@ -58,34 +59,27 @@ export function nextLocatorAfter({ spec, byId, bodyIds }: Flow, current: Browser
 export async function runOneFilter(pass: Pass): Promise<void> {
   const list = createShownList(pass.step, pass.run);
   const memory = createListMemory(list.counts);
+  const readBefore = pass.counter.iterations;
   await runPages(pass, list, memory);
+  const { first, now } = list.counts();
+  // What moves up to a page that has been read already isn't seen.
+  const mayLackSome = memory.pages() > 0 && now < first && pass.counter.iterations - readBefore < first;
+  if (mayLackSome && !mayChangePage(bodyOf(pass.step, pass.run))) {
+    const doubt = `读取期间列表少了 ${first - now} 条，可能有没读到的`;
+    note(pass, 'shrunk', '读取期间列表变短了', { intent: progressIntent(pass.step), doubt });
+  }
   const similar = memory.similar();
   if (similar > 0 && pass.step.until?.next) note(pass, 'similar', '和处理过的只差数字，没有处理', { similar });
 }
 
-type ListMemory = ReturnType<typeof createListMemory>;
-
 async function runPages(pass: Pass, list: ReturnType<typeof createShownList>, memory: ListMemory): Promise<void> {
   const { step, run } = pass;
-  const { next, fail, turnPage, isLost, jumpToStart, readFirstPage } = createListPages(pass, list);
+  const pages = createListPages(pass, list, memory);
+  const { next, fail, turnPage, isLost, jumpToStart, readFirstPage } = pages;
   const { only } = run;
   const mayPage = next && step.mode !== 'nth' && !(Array.isArray(only.indexes) && only.indexes.length > 0);
   await awaitTypedSearch(run, run.page());
   if (!(await jumpToStart())) return;
-  /** Whether the list still shows an item. Some sites show their first page after each change: then this turns to the item's page again. */
-  async function holds(item: ListItem): Promise<boolean | undefined> {
-    const isThere = await list.holds(item);
-    if (memory.pages() === 0 || isThere === undefined) return isThere;
-    let { items: shown } = await list.read();
-    if (!memory.hasGoneBack(item, shown)) return isThere && !memory.isMistaken(item, shown);
-    for (let turn = 0; turn < memory.pages() && memory.hasGoneBack(item, shown); turn++) {
-      const before = await list.fingerprint();
-      if ((await turnPage()).status !== 'ok' || !(await list.hasChanged(before, shown))) return false;
-      await list.ready();
-      shown = (await list.read()).items;
-    }
-    return (await list.holds(item)) && !memory.isMistaken(item, shown);
-  }
   for (let page = 1; ; page++) {
     await run.gate();
     await list.ready();
@@ -116,7 +110,7 @@ async function runPages(pass: Pass, list: ReturnType<typeof createShownList>, me
       refills: !named && step.mode !== 'stride',
       turns: Boolean(next),
       memory,
-      holds,
+      pages,
       isFull: total > maxItems,
     });
     if (isCut) note(pass, 'limit', '列表还有更多，后面的没有处理', { isCut });
@@ -125,6 +119,9 @@ async function runPages(pass: Pass, list: ReturnType<typeof createShownList>, me
     if (ended || !mayPage) return;
 
     await pass.tabs.toList();
+    // A site may show its first page again a while after the last change, which would undo the turn.
+    if (page === 1 && mayChangePage(bodyOf(step, run)))
+      await run.waitDuration(Math.max(0, waitMs.effects - run.requests.quietMs(run.page())));
     const asLeft = (await list.read()).items;
     memory.leave(sig, items, asLeft);
     const before = await list.fingerprint();
@@ -149,8 +146,6 @@ async function runPages(pass: Pass, list: ReturnType<typeof createShownList>, me
 const isElsewhere = (run: SkillRun, at: string, shown: ListItem[], items: ListItem[]) =>
   placeOf(addressOf(run.page())) !== at && !sharesItem(shown, items);
 
-const mayChangePage = (body: BrowserSkillStep[]) => body.some(({ action }) => changesPage(action));
-
 interface PageWork {
   page: number;
   /** Its address, without the query. */
@@ -164,7 +159,7 @@ interface PageWork {
   /** Whether the pages after it are wanted too. */
   turns: boolean;
   memory: ListMemory;
-  holds(item: ListItem): Promise<boolean | undefined>;
+  pages: Pick<ReturnType<typeof createListPages>, 'awaitReturn' | 'holds'>;
   /** Whether the limit has already left out some. */
   isFull: boolean;
 }
@@ -173,7 +168,7 @@ interface PageWork {
 async function runPage(
   pass: Pass,
   list: ReturnType<typeof createShownList>,
-  { page, at, items, whole, picked, refills, turns, memory, holds, isFull }: PageWork,
+  { page, at, items, whole, picked, refills, turns, memory, pages: { awaitReturn, holds }, isFull }: PageWork,
 ): Promise<boolean> {
   const { step, run, tabs, trace } = pass;
   // Working on one item can take the others out of view.
@@ -185,6 +180,7 @@ async function runPage(
   while (work.length > 0) {
     for (const [place, item] of work.entries()) {
       await tabs.beforeItem();
+      if (mayChange && place > 0) await awaitReturn(work[place - 1]);
       const isThere = !mayChange || place === 0 || (await holds(item));
       const rest = work.slice(place);
       const hasLeft = isThere === false ? isElsewhere(run, at, (await list.read()).items, rest) : !isThere && (await isMissing(pass, item));
@@ -213,8 +209,9 @@ async function runPage(
       continue;
     }
     await run.requests.settled(run.page());
-    let { items: shown } = await list.read();
     const last = work[work.length - 1];
+    await awaitReturn(last);
+    let { items: shown } = await list.read();
     const isNextPage = memory.hasGoneBack(last, shown) && (await holds(last)) === false;
     if (isNextPage) shown = (await list.read()).items;
     if (isElsewhere(run, at, shown, known)) return false;

@@ -1,6 +1,16 @@
-import { isAnother, isNumbered, isSameItem, isSameRecord, nameOf, numbersOf, placeOfItem } from '../../common/skill/listItems';
+import {
+  isAnother,
+  isNumbered,
+  isSameItem,
+  isSameRecord,
+  nameOf,
+  numbersOf,
+  placeOfItem,
+  sharedEnd,
+  sharesItem,
+  standsStill,
+} from '../../common/skill/listItems';
 import type { ListItem } from '../../common/skill/pageOperations';
-import { sharedEnd, sharesItem, standsStill } from './shownList';
 
 const remember = (known: Map<string, ListItem[]>, key: string, item: ListItem) => known.set(key, [...(known.get(key) ?? []), item]);
 
@@ -50,7 +60,8 @@ export function createListMemory(counts: () => { first: number; now: number }) {
   function pushedOn(last: ListItem[], items: ListItem[]): number {
     const shared = sharedEnd(last, items);
     const { first, now } = counts();
-    return now > first || items.slice(0, shared).every(isNumbered) ? shared : 0;
+    const haveComeBefore = first > 0 ? now > first : items.slice(0, shared).every(isNumbered);
+    return haveComeBefore ? shared : 0;
   }
 
   return {
@@ -101,3 +112,4 @@ export function createListMemory(counts: () => { first: number; now: number }) {
     similar: () => similar.size,
   };
 }
+export type ListMemory = ReturnType<typeof createListMemory>;

@@ -1,10 +1,10 @@
-import { changesPage } from '../../common/skill/actions';
-import type { StepLocator } from '../../common/skill/pageOperations';
+import type { ListItem, StepLocator } from '../../common/skill/pageOperations';
 import { failurePolicyOf, type TraceEntry } from '../../common/skill/run';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { escalateFailedStep } from './escalation';
+import type { ListMemory } from './listMemory';
 import { settle } from './settle';
-import { bodyOf, type createShownList } from './shownList';
+import { bodyOf, type createShownList, mayChangePage } from './shownList';
 import type { SkillRun } from './skillRun';
 import { entryOf } from './steps/entry';
 import type { ListTabs } from './tabs';
@@ -31,8 +31,8 @@ export interface Pass {
 export const note = ({ step, run, trace }: Pass, reason: string, text: string, more: Partial<TraceEntry> = {}) =>
   void run.appendTrace(trace, entryOf(step)({ path: 'guard', ok: true, skipped: true, reason, note: text, ...more }));
 
-/** Turns the pages of a list, and tells when one hasn't come. */
-export function createListPages({ step, run, trace }: Pass, list: ReturnType<typeof createShownList>) {
+/** Turns the pages of a list, also when the site has gone back to the first one, and tells when one hasn't come. */
+export function createListPages({ step, run, trace }: Pass, list: ReturnType<typeof createShownList>, memory: ListMemory) {
   const entry = entryOf(step);
   const next: StepLocator | undefined = step.until?.next;
   /** Returns true if the web agent has removed the reason for the failure. */
@@ -44,7 +44,7 @@ export function createListPages({ step, run, trace }: Pass, list: ReturnType<typ
   };
   /** Clicks the pager, again if something covers it for a moment. While a changed list loads, its page may lack it or have switched it off. */
   async function turnPage() {
-    const mayComeBack = bodyOf(step, run).some(({ action }) => changesPage(action));
+    const mayComeBack = mayChangePage(bodyOf(step, run));
     const ask = () => run.operate(run.page(), { kind: 'clickNext', locator: next, anyOf: true });
     let turned: Awaited<ReturnType<typeof ask>>;
     await settle(run, {
@@ -60,6 +60,36 @@ export function createListPages({ step, run, trace }: Pass, list: ReturnType<typ
       },
     });
     return turned!;
+  }
+
+  /** How many changes in a row haven't taken the list back to its first page. */
+  let stayed = 0;
+
+  /** Some sites show their first page again a while after each change. Two changes on later pages without it tell that this one doesn't. */
+  async function awaitReturn(worked: ListItem): Promise<void> {
+    if (memory.pages() === 0 || stayed === 2) return;
+    const hasReturned = await settle(run, {
+      limitMs: waitMs.effects - run.requests.quietMs(run.page()),
+      everyMs: waitMs.lookAtLoading,
+      isUnderWay: () => run.requests.isPending(run.page()),
+      look: async () => (memory.hasGoneBack(worked, (await list.read()).items) ? { found: true } : undefined),
+    });
+    stayed = hasReturned ? 0 : stayed + 1;
+  }
+
+  /** Whether the list still shows an item. If it has gone back to its first page, this turns to the item's page again. */
+  async function holds(item: ListItem): Promise<boolean | undefined> {
+    const isThere = await list.holds(item);
+    if (memory.pages() === 0 || isThere === undefined) return isThere;
+    let { items: shown } = await list.read();
+    if (!memory.hasGoneBack(item, shown)) return isThere && !memory.isMistaken(item, shown);
+    for (let turn = 0; turn < memory.pages() && memory.hasGoneBack(item, shown); turn++) {
+      const before = await list.fingerprint();
+      if ((await turnPage()).status !== 'ok' || !(await list.hasChanged(before, shown))) return false;
+      await list.ready();
+      shown = (await list.read()).items;
+    }
+    return (await list.holds(item)) && !memory.isMistaken(item, shown);
   }
 
   /** Fails the loop if the site hasn't sent a page: its items are not processed. */
@@ -112,5 +142,5 @@ export function createListPages({ step, run, trace }: Pass, list: ReturnType<typ
     return found;
   }
 
-  return { next, fail, turnPage, isLost, jumpToStart, readFirstPage };
+  return { next, fail, turnPage, awaitReturn, holds, isLost, jumpToStart, readFirstPage };
 }

@@ -1,4 +1,5 @@
-import { hasOtherWords, isNumbered, isSameItem, isSameRecord, rememberItems } from '../../common/skill/listItems';
+import { changesPage } from '../../common/skill/actions';
+import { itemsBelow, rememberItems, sharesItem } from '../../common/skill/listItems';
 import type { ListItem, ListSelector, StepLocator } from '../../common/skill/pageOperations';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { loadingBaseline } from './lastAction';
@@ -10,6 +11,8 @@ import { waitMs } from './waitTimes';
 export const maxItems = 200;
 
 export const bodyOf = (step: BrowserSkillStep, run: SkillRun) => (step.body ?? []).flatMap(id => run.flow.byId.get(String(id)) ?? []);
+
+export const mayChangePage = (body: BrowserSkillStep[]) => body.some(({ action }) => changesPage(action));
 
 /** A list, and the frame that shows it. */
 interface ShownList {
@@ -35,14 +38,19 @@ interface ListPage {
 
 /** The list of a loop step as the run's page shows it. */
 export function createShownList(step: BrowserSkillStep, run: SkillRun) {
-  const shown = () => listOfStep(step, run);
+  /** The records around items that say the same, as the page has found them. */
+  let record: string | undefined;
+  function shown(): ShownList {
+    const { over, locator } = listOfStep(step, run);
+    return { over: { ...over, record }, locator };
+  }
   const announced: number[] = [];
 
   async function read(): Promise<ListPage> {
     const answer = await run.operate(run.page(), { kind: 'listItems', ...shown(), max: maxItems });
     if (answer.status !== 'ok') return { items: [], total: 0 };
     announced[announced.length > 0 ? 1 : 0] = answer.announced;
-    if (answer.record) step.over = { ...step.over, record: answer.record };
+    record = answer.record;
     return { items: rememberItems(shown().over, answer.items), total: answer.total };
   }
 
@@ -172,56 +180,3 @@ export function createShownList(step: BrowserSkillStep, run: SkillRun) {
       }),
   };
 }
-
-/** Whether two pages of a list have an item in common, by its whole text. */
-export function sharesItem(one: readonly ListItem[], other: readonly ListItem[]): boolean {
-  const texts = new Set(one.map(({ text }) => text));
-  return other.some(({ text }) => texts.has(text));
-}
-
-/** How many of the last known items a list begins with. */
-export function sharedEnd(known: readonly ListItem[], now: readonly ListItem[]): number {
-  let shared = Math.min(known.length, now.length);
-  while (shared > 0 && !known.slice(-shared).every(({ text }, at) => text === now[at].text)) shared--;
-  return shared;
-}
-
-/** The items after the last known one. A list may show the known ones still, some of them, or none. */
-function itemsBelow(known: readonly ListItem[], now: readonly ListItem[]): ListItem[] {
-  const shared = sharedEnd(known, now);
-  return shared > 0 ? now.slice(shared) : now.filter(item => !sharesItem(known, [item]));
-}
-
-const asShown = ({ id = '', text = '' }: ListItem) => ({ id, text });
-const resembles = (old: ListItem, item: ListItem) => isSameItem(old, asShown(item));
-
-/** Whether finished items have disappeared or moved away: the next one stands higher than before, or others have come. */
-export const haveLeft = (finished: readonly ListItem[], next: ListItem, known: readonly ListItem[], now: readonly ListItem[]) =>
-  (now.findLast(({ text }) => text === next.text)?.index ?? next.index) < next.index ||
-  now.some(item => !sharesItem(known, [item]) && !finished.some(old => old.index === item.index || resembles(old, item)));
-
-/**
- * The items that have taken the places of finished ones; none while the list only grows. Unless finished ones leave, what seems new may be a known
- * item with another text: if most are still there, only those below them count.
- */
-export function itemsMovedUp(known: readonly ListItem[], now: readonly ListItem[], finishedLeave: boolean): ListItem[] {
-  const shared = sharedEnd(known, now);
-  if (shared > 0 && shared < known.length) return now.slice(shared);
-  if (finishedLeave) return now.filter(item => !known.some(old => isSameRecord(old, item)));
-  // Without a word of its own, an item is known by its place.
-  const isInPlace = (old: ListItem, item: ListItem) => known.length > 1 && old.ownWords?.length === 0 && old.index === item.index;
-  const isStill = (old: ListItem, item: ListItem) =>
-    isNumbered(old) ? isSameRecord(old, item) : resembles(old, item) || isInPlace(old, item);
-  const gone = known.filter(old => !now.some(item => isStill(old, item)));
-  const isKnown = (item: ListItem) => known.some(old => isStill(old, item));
-  if (2 * gone.length < known.length) return gone.length > 0 ? now.slice(now.findLastIndex(isKnown) + 1) : [];
-  // Finished items disappear from this list. One that resembles them is new if it says something else.
-  return now.filter(item => !known.some(old => isStill(old, item) && !hasOtherWords(old, asShown(item))));
-}
-
-/** Whether each place of a list still shows the record that it showed before. */
-export const standsStill = (before: readonly ListItem[], now: readonly ListItem[]) =>
-  before.length === now.length && before.every((old, at) => resembles(old, now[at]));
-
-/** Whether so many known items resemble this one that it seems to be one of them, whose text changes again and again. */
-export const seemsToChange = (known: readonly ListItem[], item: ListItem) => known.filter(old => resembles(old, item)).length >= 20;
