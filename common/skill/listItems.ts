@@ -150,18 +150,37 @@ export function itemsBelow(known: readonly ListItem[], now: readonly ListItem[])
   return shared > 0 ? now.slice(shared) : now.filter(item => !sharesItem(known, [item]));
 }
 
-/** Whether finished items have disappeared or moved away: the next one stands higher than before, or others have come. */
-export const haveLeft = (finished: readonly ListItem[], next: ListItem, known: readonly ListItem[], now: readonly ListItem[]) =>
-  (now.findLast(({ text }) => text === next.text)?.index ?? next.index) < next.index ||
-  now.some(item => !sharesItem(known, [item]) && !finished.some(old => old.index === item.index || isSameItem(old, item)));
+/**
+ * What a list does with finished items. They have left if the next one stands higher than before, or others have come. If the next one stands where it
+ * was, behind one that says the same with other numbers, they stay and change. Undefined if it can't be told.
+ */
+export function fateOf(
+  finished: readonly ListItem[],
+  next: ListItem,
+  known: readonly ListItem[],
+  now: readonly ListItem[],
+): Fate | undefined {
+  const place = now.findLast(({ text }) => text === next.text)?.index ?? next.index;
+  const haveOthersCome = now.some(
+    item => !sharesItem(known, [item]) && !finished.some(old => old.index === item.index || isSameItem(old, item)),
+  );
+  if (place < next.index || haveOthersCome) return 'leave';
+  const last = finished[finished.length - 1];
+  const inPlace = now.find(({ index }) => index === last.index);
+  const hasChanged = inPlace !== undefined && inPlace.text !== last.text && nameOf(inPlace) === nameOf(last);
+  return hasChanged && now[next.index]?.text === next.text ? 'change' : undefined;
+}
+export type Fate = 'leave' | 'change';
 
 /**
  * The items that have taken the places of finished ones; none while the list only grows. Unless finished ones leave, what seems new may be a known
  * item with another text: if most are still there, only those below them count.
  */
-export function itemsMovedUp(known: readonly ListItem[], now: readonly ListItem[], finishedLeave: boolean): ListItem[] {
-  // Without a word of its own, an item is known by its place.
-  const isInPlace = (old: ListItem, item: ListItem) => known.length > 1 && old.ownWords?.length === 0 && old.index === item.index;
+export function itemsMovedUp(known: readonly ListItem[], now: readonly ListItem[], fate: Fate | undefined): ListItem[] {
+  const finishedLeave = fate === 'leave';
+  // Without a word of its own that lasts, an item is known by its place.
+  const isInPlace = (old: ListItem, item: ListItem) =>
+    known.length > 1 && old.index === item.index && (old.ownWords?.length === 0 || (fate === 'change' && nameOf(old) === nameOf(item)));
   const isStill = (old: ListItem, item: ListItem) =>
     finishedLeave || isNumbered(old) ? isSameRecord(old, item) : isSameItem(old, item) || isInPlace(old, item);
   const isKnown = (item: ListItem) => known.some(old => isStill(old, item));

@@ -366,6 +366,10 @@ const sites: Record<string, EverydaySite> = {
     'names = [...names.filter(one => one !== name), name]; draw()',
     unnumbered,
   ),
+  'records that differ only in a number, which the work changes': reminded(
+    'names[names.indexOf(name)] = name.replace(/\\d+/, stock => +stock + 10); draw()',
+    [1, 2, 3, 4, 5].map(stock => `龙井 库存 ${stock}`),
+  ),
   'a pager that adds the next records to the list': reminded('', unnumbered, 'names.slice(0, 2 * page + 2)'),
   'records that come last with another amount': {
     ...reminded('names = [...names.filter(one => one !== name), name.replace(/\\d+/, stock => +stock + 10)]; draw()', [

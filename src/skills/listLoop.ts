@@ -1,5 +1,5 @@
 import { readsData, runsOtherSteps } from '../../common/skill/actions';
-import { haveLeft, itemsMovedUp, seemsToChange, sharesItem } from '../../common/skill/listItems';
+import { type Fate, fateOf, itemsMovedUp, seemsToChange, sharesItem } from '../../common/skill/listItems';
 import type { ListItem, StepLocator } from '../../common/skill/pageOperations';
 import { failurePolicyOf, isBlockingFailure, type TraceEntry } from '../../common/skill/run';
 import type { BrowserSkillStep } from '../../common/skill/spec';
@@ -175,7 +175,7 @@ async function runPage(
   const known = whole ? items.slice(0, 1) : [...items];
   // A list that is only read doesn't change because of it. Of one that draws only what is in view, it can't be seen.
   const mayChange = !whole && mayChangePage(bodyOf(step, run));
-  let finishedLeave = false;
+  let fate: Fate | undefined;
   let work = whole ? [...known] : picked;
   while (work.length > 0) {
     for (const [place, item] of work.entries()) {
@@ -194,7 +194,7 @@ async function runPage(
         if (!memory.seemsWorked(item)) pass.counter.passedOver++;
         continue;
       }
-      finishedLeave ||= mayChange && place > 0 && place < 4 && haveLeft(work.slice(0, place), item, known, (await list.read()).items);
+      if (!fate && mayChange && place > 0 && place < 4) fate = fateOf(work.slice(0, place), item, known, (await list.read()).items);
       if (mayChange) memory.work(item);
       if (await runItem(pass, item, { item: place + 1, itemCount: work.length, page })) return true;
     }
@@ -215,14 +215,14 @@ async function runPage(
     const isNextPage = memory.hasGoneBack(last, shown) && (await holds(last)) === false;
     if (isNextPage) shown = (await list.read()).items;
     if (isElsewhere(run, at, shown, known)) return false;
-    let movedUp = memory.newIn(isNextPage ? shown : itemsMovedUp(known, shown, finishedLeave));
+    let movedUp = memory.newIn(isNextPage ? shown : itemsMovedUp(known, shown, fate));
     // Without further pages, only the records that were there at the beginning are wanted. Finished ones that have moved up aren't worth a word.
     if (!turns) {
       if (movedUp.length > 0 && !(await isMissing(pass, movedUp[0])))
         note(pass, 'moved-up', '后来移到本页的没有处理', { movedUp: movedUp.length });
       return false;
     }
-    finishedLeave ||= !isNextPage && shown.length > 0 && movedUp.length === shown.length; // nothing else is left of them
+    if (!isNextPage && shown.length > 0 && movedUp.length === shown.length) fate = 'leave'; // nothing else is left of them
     if (movedUp.length === 0) movedUp = memory.newIn((await list.readOn(shown, true)).items);
     work = movedUp.filter(item => !seemsToChange(known, item));
     known.push(...work);
