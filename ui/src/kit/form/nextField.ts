@@ -26,11 +26,9 @@ export function returnToField(field: HTMLElement | null): void {
 }
 
 /** Lets the user begin the next record in a page's form that is empty again after a save, unless they are elsewhere by now. */
-export function enterFirstField(form: HTMLElement | null): void {
+export function enterFirstField(form: HTMLElement | null, first: HTMLElement | undefined | null = form && fieldAfter(form, form)): void {
   const focused = document.activeElement;
-  if (!form || !(focused?.contains(form) || form.contains(focused))) return;
-  const first = fieldAfter(form, form);
-  if (first) enterField(first);
+  if (form && first && (focused?.contains(form) || form.contains(focused))) enterField(first);
 }
 
 /**
