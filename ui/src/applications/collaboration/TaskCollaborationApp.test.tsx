@@ -156,6 +156,21 @@ test('text that is typed while a picture is uploaded stays in order', async () =
   expect(typedInto()).toBe('请看图，谢谢');
 });
 
+test('a comment that is typed while a picture is uploaded into the progress goes on where it was begun', async () => {
+  await openApplication();
+  await details('桂花乌龙新品上市').click();
+  await field('任务进展正文').click();
+  const release = holdUploads();
+  paste(picture('样品.png'));
+  const comment = page.getByPlaceholder('添加评论，Enter 发送').first();
+  await comment.click();
+  await userEvent.keyboard('好的，');
+  release();
+  await expect.element(page.getByRole('img', { name: '样品.png' })).toBeVisible();
+  await userEvent.keyboard('下午回复');
+  await expect.element(comment).toHaveValue('好的，下午回复');
+});
+
 test('progress is locked while it is sent and kept after a failure, and the detail view navigates back through its sub-tasks', async () => {
   await openApplication();
   await details('桂花乌龙新品上市').click();

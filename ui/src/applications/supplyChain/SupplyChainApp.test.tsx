@@ -103,6 +103,18 @@ test('a pasted sheet is read into the form, but not while the application is hid
   await expect.element(select('商品').first()).toHaveValue('明前龙井 100g');
 });
 
+test('after an outbound document the keyboard is on its direction, so that the next one is not recorded as inbound', async () => {
+  await openModule('movements');
+  await button('出库').click();
+  await select('商品').fill('青瓷盖碗');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(select('商品')).toHaveValue('青瓷盖碗');
+  await field('数量').fill('1');
+  await button('确认并提交').click();
+  await see(/^出库成功/);
+  await expect.element(button('出库')).toHaveFocus();
+});
+
 test('a document of many lines draws those in sight first; Tab and scrolling reach the others', async () => {
   await openModule('movements');
   await see('AI 识别出入库单据');

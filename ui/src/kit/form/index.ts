@@ -5,7 +5,7 @@ export { DefinedFields } from './DefinedFields';
 export { equipForm, FormFooter } from './FormFooter';
 export type { Choice, FieldDefinition, FieldProps, FieldType, FormStore, Problems } from './fields';
 export { NumberField, NumberTextField, readNumber } from './NumberField';
-export { enterFirstField, followEnter, returnToField } from './nextField';
+export { enterFirstField, followEnter, isElsewhere, returnToField } from './nextField';
 export { PickCard } from './PickCard';
 export { PickerTextField } from './PickerTextField';
 export { RadioChip } from './RadioChip';

@@ -25,12 +25,15 @@ export function returnToField(field: HTMLElement | null): void {
   if (field && document.activeElement?.contains(field)) enterField(field);
 }
 
-/** Lets the user begin the next record in a page's form that is empty again after a save, unless they are elsewhere by now. */
-export function enterFirstField(form: HTMLElement | null): void {
+/** Whether the user has gone on in another place, which must keep the focus. */
+export function isElsewhere(form: HTMLElement): boolean {
   const focused = document.activeElement;
-  if (!form || !(focused?.contains(form) || form.contains(focused))) return;
-  const first = fieldAfter(form, form);
-  if (first) enterField(first);
+  return !focused?.contains(form) && !form.contains(focused);
+}
+
+/** Lets the user begin the next record in a page's form that is empty again after a save, unless they are elsewhere by now. */
+export function enterFirstField(form: HTMLElement | null, first: HTMLElement | undefined | null = form && fieldAfter(form, form)): void {
+  if (form && first && !isElsewhere(form)) enterField(first);
 }
 
 /**

@@ -8,6 +8,7 @@ import {
   FileIcon,
   filesFromTransfer,
   IconButton,
+  isElsewhere,
   onDragAbove,
   oneLine,
   panelRadius,
@@ -76,11 +77,11 @@ export function BlockEditorBody(props: BodyProps) {
   const { editor, label, disabled = false, readOnly = false, lineHeight } = props;
   const { blocks, focus } = editor;
   const isCompact = props.compact && blocks.length === 1 && blocks[0].type === 'text' && !blocks[0].value.includes('\n');
-  const body = useRef<HTMLDivElement>(null);
+  const frame = useRef<HTMLDivElement>(null);
   const drops = useDrops(editor, !disabled && !readOnly && props.takesDrags);
   useEffect(() => {
-    if (!focus) return;
-    const area = body.current?.querySelector<HTMLTextAreaElement>(`[data-block="${focus.blockId}"]`);
+    if (!focus || !frame.current || isElsewhere(frame.current)) return; // an upload can end while a comment is being typed
+    const area = frame.current.querySelector<HTMLTextAreaElement>(`[data-block="${focus.blockId}"]`);
     area?.focus();
     area?.setSelectionRange(focus.offset, focus.offset);
   }, [focus]);
@@ -137,9 +138,8 @@ export function BlockEditorBody(props: BodyProps) {
     ? { position: 'absolute', inset: 'auto 0 0', py: 1.25, pointerEvents: 'none', '& > *': { pointerEvents: 'auto' } }
     : {};
   return (
-    <Box {...drops.handlers} sx={look}>
+    <Box ref={frame} {...drops.handlers} sx={look}>
       <Box
-        ref={body}
         role="group"
         aria-label={label}
         sx={{

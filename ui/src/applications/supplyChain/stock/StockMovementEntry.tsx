@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useRef, useState } from 'react';
+import { type Ref, useCallback, useEffect, useRef, useState } from 'react';
 import { sumOf } from '../../../../../common/decimal';
 import { type MovementPayload, type StockMovementRecognition, supplyChainApi } from '../../../api/supplyChain';
 import {
@@ -74,10 +74,12 @@ export function StockMovementEntry() {
   );
 
   const panel = useRef<HTMLDivElement>(null);
-  const [postings, setPostings] = useState(0);
+  const outbound = useRef<HTMLButtonElement>(null);
+  const [posted, setPosted] = useState<Pick<MovementForm, 'direction'>>();
   useEffect(() => {
-    if (postings > 0) enterFirstField(panel.current);
-  }, [postings]);
+    // The direction is 入库 again: an outbound document that is typed at once would otherwise be recorded as an inbound one.
+    if (posted) enterFirstField(panel.current, posted.direction === 'OUT' ? outbound.current : undefined);
+  }, [posted]);
 
   const set = (part: Partial<MovementForm>) => setForm(old => ({ ...old, ...part }));
   const setLines = useCallback(
@@ -97,7 +99,7 @@ export function StockMovementEntry() {
     if (!outcome.ok) return outcome.error && setMessage({ severity: 'error', text: outcome.error });
     setMessage({ severity: 'success', text: postedText(form.direction, outcome.value) });
     reset();
-    setPostings(postings + 1);
+    setPosted({ direction: form.direction });
   }
 
   const busy = reading.busy || posting.busy;
@@ -132,7 +134,7 @@ export function StockMovementEntry() {
         {!(reading.open && message?.severity === 'error') && shownMessage}
         <PersonnelPanel ref={panel} style={stacked}>
           <Box inert={posting.busy} sx={stacked}>
-            <DirectionAndTotals form={form} set={set} />
+            <DirectionAndTotals form={form} set={set} outbound={outbound} />
             {recognition && <ReadingResult key={recognition.key} recognition={recognition} />}
             <Box sx={{ display: 'flex', alignItems: 'center', justifyContent: 'space-between', mb: -1 }}>
               <Typography component="h3" sx={{ fontWeight: 600 }}>
@@ -176,7 +178,7 @@ interface FormProps {
   set(part: Partial<MovementForm>): void;
 }
 
-function DirectionAndTotals({ form: { direction, lines }, set }: FormProps) {
+function DirectionAndTotals({ form: { direction, lines }, set, outbound }: FormProps & { outbound: Ref<HTMLButtonElement> }) {
   const { label, hint, tone } = directions[direction];
   const { color, background } = statusTones[tone];
   return (
@@ -194,7 +196,7 @@ function DirectionAndTotals({ form: { direction, lines }, set }: FormProps) {
             <InboundIcon fontSize="small" />
             入库
           </ToggleButton>
-          <ToggleButton value="OUT">
+          <ToggleButton ref={outbound} value="OUT">
             <OutboundIcon fontSize="small" />
             出库
           </ToggleButton>
