@@ -367,6 +367,11 @@ const sites: Record<string, EverydaySite> = {
     numbered,
     "(total.textContent = '共 ' + names.length + ' 条', names.slice(2 * page, 2 * page + 2))",
   ),
+  'the same, with records that come first when they are done, and larger pages': reminded(
+    'names = [name, ...names.filter(one => one !== name)]; setTimeout(() => { page = 0; draw(); }, 300)',
+    counted(1, 10),
+    'names.slice(5 * page, 5 * page + 5)',
+  ),
   'records that come last when they are done are processed once': reminded(
     'names = [...names.filter(one => one !== name), name]; draw()',
     unnumbered,

@@ -180,7 +180,7 @@ async function runPage(
   while (work.length > 0) {
     for (const [place, item] of work.entries()) {
       await tabs.beforeItem();
-      if (mayChange && place > 0) await awaitReturn();
+      if (mayChange && place > 0) await awaitReturn(item);
       const isThere = !mayChange || place === 0 || (await holds(item));
       const rest = work.slice(place);
       const hasLeft = isThere === false ? isElsewhere(run, at, (await list.read()).items, rest) : !isThere && (await isMissing(pass, item));
@@ -210,7 +210,7 @@ async function runPage(
     }
     await run.requests.settled(run.page());
     const last = work[work.length - 1];
-    await awaitReturn();
+    await awaitReturn(last);
     let { items: shown } = await list.read();
     const hasReturned = memory.hasGoneBack(last, shown);
     const isNextPage = hasReturned && (await holds(last)) === false;

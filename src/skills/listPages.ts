@@ -66,8 +66,11 @@ export function createListPages({ step, run, trace }: Pass, list: ReturnType<typ
   let stayed = 0;
   let awaited: ListItem | undefined;
 
-  /** Some sites show their first page again a while after each change. Two changes on later pages without it tell that this one doesn't. */
-  async function awaitReturn(): Promise<void> {
+  /**
+   * Some sites show their first page again a while after each change; it lacks the given item of this page. Two changes on later pages without it tell
+   * that this one doesn't.
+   */
+  async function awaitReturn(ofThisPage: ListItem): Promise<void> {
     const worked = memory.latest();
     if (!worked || worked === awaited || memory.pages() === 0 || stayed === 2) return;
     awaited = worked;
@@ -75,7 +78,7 @@ export function createListPages({ step, run, trace }: Pass, list: ReturnType<typ
       limitMs: waitMs.effects - run.requests.quietMs(run.page()),
       everyMs: waitMs.lookAtLoading,
       isUnderWay: () => run.requests.isPending(run.page()),
-      look: async () => (memory.hasGoneBack(worked, (await list.read()).items) ? { found: true } : undefined),
+      look: async () => (memory.hasGoneBack(ofThisPage, (await list.read()).items) ? { found: true } : undefined),
     });
     stayed = hasReturned ? 0 : stayed + 1;
   }
