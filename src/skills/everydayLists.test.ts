@@ -46,7 +46,7 @@ const unnumbered = ['张三 事假 1 天', '李四 事假 1 天', '王五 事假
 /** Five records on pages of two, each with a button that stays, and what follows a press. */
 const reminded = (then: string, records = numbered, shown = 'names.slice(2 * page, 2 * page + 2)'): EverydaySite => ({
   pages: {
-    '/a': `<ul id=list></ul><button id=next onclick="page++; draw()">下一页</button><script>let page = 0, names = ${JSON.stringify(records)};
+    '/a': `<ul id=list></ul><p id=total></p><button id=next onclick="page++; draw()">下一页</button><script>let page = 0, names = ${JSON.stringify(records)};
       const draw = () => {
         list.innerHTML = ${shown}.map(name => '<li><b>' + name + '</b> <button onclick="remind(this)">催办</button></li>').join('');
         next.disabled = 2 * page + 2 >= names.length;
@@ -362,6 +362,16 @@ const sites: Record<string, EverydaySite> = {
   'the same, where records have no numbers': reminded('page = 0; draw()', unnumbered),
   'a list that shows its first page again a while after each change': reminded('page = 0; setTimeout(draw, 300)'),
   'the same, where the user could have turned the page meanwhile': reminded('setTimeout(() => { page = 0; draw(); }, 300)'),
+  'the same, with a record that others add on top meanwhile': reminded(
+    "if (name === 'QJ0003') names = ['QJ0009', ...names]; setTimeout(() => { page = 0; draw(); }, 300)",
+    numbered,
+    "(total.textContent = '共 ' + names.length + ' 条', names.slice(2 * page, 2 * page + 2))",
+  ),
+  'the same, with records that come first when they are done, and larger pages': reminded(
+    'names = [name, ...names.filter(one => one !== name)]; setTimeout(() => { page = 0; draw(); }, 300)',
+    counted(1, 10),
+    'names.slice(5 * page, 5 * page + 5)',
+  ),
   'records that come last when they are done are processed once': reminded(
     'names = [...names.filter(one => one !== name), name]; draw()',
     unnumbered,

@@ -180,7 +180,7 @@ async function runPage(
   while (work.length > 0) {
     for (const [place, item] of work.entries()) {
       await tabs.beforeItem();
-      if (mayChange && place > 0) await awaitReturn(work[place - 1]);
+      if (mayChange && place > 0) await awaitReturn(item);
       const isThere = !mayChange || place === 0 || (await holds(item));
       const rest = work.slice(place);
       const hasLeft = isThere === false ? isElsewhere(run, at, (await list.read()).items, rest) : !isThere && (await isMissing(pass, item));
@@ -212,8 +212,9 @@ async function runPage(
     const last = work[work.length - 1];
     await awaitReturn(last);
     let { items: shown } = await list.read();
-    const isNextPage = memory.hasGoneBack(last, shown) && (await holds(last)) === false;
-    if (isNextPage) shown = (await list.read()).items;
+    const hasReturned = memory.hasGoneBack(last, shown);
+    const isNextPage = hasReturned && (await holds(last)) === false;
+    if (hasReturned) shown = (await list.read()).items;
     if (isElsewhere(run, at, shown, known)) return false;
     let movedUp = memory.newIn(isNextPage ? shown : itemsMovedUp(known, shown, fate));
     // Without further pages, only the records that were there at the beginning are wanted. Finished ones that have moved up aren't worth a word.

@@ -64,6 +64,14 @@ export function createListMemory(counts: () => { first: number; now: number }) {
     return haveComeBefore ? shared : 0;
   }
 
+  /** How many records have been added before those of the first page, if the list shows that one. */
+  function addedOnTop(shown: ListItem[]): number {
+    const [top] = pages[0].items;
+    const { first, now } = counts();
+    const added = top ? shown.findIndex(item => isSameRecord(top, item)) : 0;
+    return first > 0 && added <= now - first ? Math.max(0, added) : 0;
+  }
+
   return {
     work(item: ListItem) {
       worked.push(item);
@@ -100,9 +108,14 @@ export function createListMemory(counts: () => { first: number; now: number }) {
       if (worked.length === 0) return others.slice(pushedOn(last, others));
       return hasMoved ? undone(others) : others.filter(item => !isNumbered(item) || !isKnown(item));
     },
-    /** Whether a list shows only what has been dealt with, and no longer an item that was on this page. */
-    hasGoneBack: (item: ListItem, shown: ListItem[]) =>
-      pages.length > 0 && shown.length > 0 && !shown.some(one => isSameRecord(item, one)) && shown.every(item => isDone(item) !== false),
+    /** The record that was worked on last. */
+    latest: () => worked.at(-1),
+    /** Whether a list shows only what has been dealt with, apart from what has been added at its top, and no longer an item that was on this page. */
+    hasGoneBack(item: ListItem, shown: ListItem[]): boolean {
+      if (pages.length === 0 || shown.some(one => isSameRecord(item, one))) return false;
+      const earlier = shown.slice(addedOnTop(shown));
+      return earlier.length > 0 && earlier.every(one => isDone(one) !== false);
+    },
     /** Whether what seems to be an item with another text is one of an earlier page. */
     isMistaken(item: ListItem, shown: ListItem[]): boolean {
       const found = shown[placeOfItem(item, shown)];

@@ -64,15 +64,21 @@ export function createListPages({ step, run, trace }: Pass, list: ReturnType<typ
 
   /** How many changes in a row haven't taken the list back to its first page. */
   let stayed = 0;
+  let awaited: ListItem | undefined;
 
-  /** Some sites show their first page again a while after each change. Two changes on later pages without it tell that this one doesn't. */
-  async function awaitReturn(worked: ListItem): Promise<void> {
-    if (memory.pages() === 0 || stayed === 2) return;
+  /**
+   * Some sites show their first page again a while after each change; it lacks the given item of this page. Two changes on later pages without it tell
+   * that this one doesn't.
+   */
+  async function awaitReturn(ofThisPage: ListItem): Promise<void> {
+    const worked = memory.latest();
+    if (!worked || worked === awaited || memory.pages() === 0 || stayed === 2) return;
+    awaited = worked;
     const hasReturned = await settle(run, {
       limitMs: waitMs.effects - run.requests.quietMs(run.page()),
       everyMs: waitMs.lookAtLoading,
       isUnderWay: () => run.requests.isPending(run.page()),
-      look: async () => (memory.hasGoneBack(worked, (await list.read()).items) ? { found: true } : undefined),
+      look: async () => (memory.hasGoneBack(ofThisPage, (await list.read()).items) ? { found: true } : undefined),
     });
     stayed = hasReturned ? 0 : stayed + 1;
   }
@@ -83,7 +89,8 @@ export function createListPages({ step, run, trace }: Pass, list: ReturnType<typ
     if (memory.pages() === 0 || isThere === undefined) return isThere;
     let { items: shown } = await list.read();
     if (!memory.hasGoneBack(item, shown)) return isThere && !memory.isMistaken(item, shown);
-    for (let turn = 0; turn < memory.pages() && memory.hasGoneBack(item, shown); turn++) {
+    // Records that have been added meanwhile can have pushed it to the page after its own.
+    for (let turn = 0; turn <= memory.pages() && memory.hasGoneBack(item, shown); turn++) {
       const before = await list.fingerprint();
       if ((await turnPage()).status !== 'ok' || !(await list.hasChanged(before, shown))) return false;
       await list.ready();
