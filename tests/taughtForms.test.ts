@@ -24,6 +24,7 @@ type Field = { name: string; mark: string };
 const drawn: Record<string, (fields: Field[]) => string> = {
   'labels around them': fields => fields.map(({ name, mark }) => `<p><label>${name} <input${mark}></label>`).join(''),
   'texts before them': fields => fields.map(({ name, mark }) => `<div>${name}：<input${mark}></div>`).join(''),
+  'names that only count them': fields => fields.map(({ name, mark }, at) => `<div>${name}：<input name=f${at + 1}${mark}></div>`).join(''),
   'the cells before theirs': fields => `<table><tr>${fields.map(({ name, mark }) => `<td>${name}<td><input${mark}>`).join('')}</table>`,
   'the headers of their columns': fields =>
     `<table><tr>${fields.map(({ name }) => `<th>${name}`).join('')}<tr>${fields.map(({ mark }) => `<td><input${mark}>`).join('')}</table>`,
