@@ -127,8 +127,8 @@ function namesInOwnCells(cells: HTMLTableCellElement[]): Map<Element, string> {
 }
 
 /**
- * The name of a tick box without a label, where an old page writes the names of a row's boxes behind them, into their cells or the next: the text before
- * a box is then its neighbour's. Empty for any other element.
+ * The name of a tick box without a label, where an old page writes the names of a row's boxes behind them, into their cells or the next: the text
+ * before a box is then its neighbour's. Empty for any other element.
  */
 export function nameInNextCell(element: Element, minBoxes = 2): string {
   const isBare = element.matches('td > input[type="checkbox" i]') && !(element as HTMLInputElement).labels?.length;
