@@ -24,6 +24,7 @@ type Field = { name: string; mark: string };
 const drawn: Record<string, (fields: Field[]) => string> = {
   'labels around them': fields => fields.map(({ name, mark }) => `<p><label>${name} <input${mark}></label>`).join(''),
   'texts before them': fields => fields.map(({ name, mark }) => `<div>${name}：<input${mark}></div>`).join(''),
+  'names that only count them': fields => fields.map(({ name, mark }, at) => `<div>${name}：<input name=f${at + 1}${mark}></div>`).join(''),
   'the cells before theirs': fields => `<table><tr>${fields.map(({ name, mark }) => `<td>${name}<td><input${mark}>`).join('')}</table>`,
   'the headers of their columns': fields =>
     `<table><tr>${fields.map(({ name }) => `<th>${name}`).join('')}<tr>${fields.map(({ mark }) => `<td><input${mark}>`).join('')}</table>`,
@@ -63,6 +64,8 @@ const counted = (count: number, ...names: string[]) =>
   names.map(name => `<a href="#"${name === '提交' ? ' data-marked' : ''}>${name}(${count})</a> `).join('');
 const boxes = (...names: string[]) =>
   `<table><tr>${names.map(name => `<td><input type=checkbox${name === '加急' ? ' data-marked' : ''}><td>${name}`).join('')}</table>`;
+const boxesInCells = (...names: string[]) =>
+  `<table><tr>${names.map((name, at) => `<td><input type=checkbox name=f${at}${name.endsWith('加急') ? ' data-marked' : ''}> ${name}`).join('')}</table>`;
 const prices = '<p><input placeholder=最低价><input placeholder=最高价>';
 test.for<[string, string, string]>([
   [
@@ -75,6 +78,9 @@ test.for<[string, string, string]>([
   ['a tick box whose name stands in the next cell, and is gone', boxes('加急', '含税', '开票'), boxes('含税', '开票')],
   ['such a box of which only the neighbour is left', boxes('加急', '含税'), boxes('含税')],
   ['such a box that has moved', boxes('加急', '含税', '开票'), boxes('急件', '加急', '含税')],
+  ['a tick box whose name stands behind it in its cell, and is gone', boxesInCells('含税', '加急', '开票'), boxesInCells('含税', '开票')],
+  ['such a box after one that is new', boxesInCells('含税', '加急', '开票'), boxesInCells('保价', '含税', '加急', '开票')],
+  ['such a box that is now required', boxesInCells('含税', '加急', '开票'), boxesInCells('含税', '* 加急', '开票')],
   [
     'a field beside the name of a record',
     `<table><tr><td>龙井<td>${marked}<td><input></table>`,

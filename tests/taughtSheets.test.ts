@@ -76,6 +76,16 @@ const forms: TaughtForm[] = [
     unused: ['加急'],
   },
   {
+    name: 'tick boxes with their names behind them in their own cells',
+    fields: `<table><tr>${['加急', '含税', '开票'].map(name => `<td><input type=checkbox name=${name} value=${name}> ${name}`).join('')}</table>`,
+    async teach({ click }) {
+      for (const name of ['含税', '开票']) await click(fieldOf(name));
+    },
+    sheet: '开票\t含税\t加急\n否\t是\t是\n是\t否\t否',
+    sent: ['含税', '开票'],
+    unused: ['加急'],
+  },
+  {
     name: 'a table of fields, and browser lists, dates and choices',
     fields: `<table><tr><th>品名<th>数量<th>备注<tr><td>龙井<td><input name=qty placeholder=请输入><td><textarea name=note></textarea><button type=button>删除</button></table>
       客户等级 <select name=level><option value=1>普通<option value=2>银牌<option value=3>金牌</select> <label><input type=checkbox name=urgent value=加急> 加急</label>

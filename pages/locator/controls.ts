@@ -115,14 +115,28 @@ export function checkedStateOf(element: unknown): boolean | null {
   return state === 'true' || (state === 'false' ? false : null);
 }
 
+/** The names of a row's tick boxes, where each stands behind its box in a cell of their own. */
+function namesInOwnCells(cells: HTMLTableCellElement[]): Map<Element, string> {
+  const named = cells.flatMap(cell => {
+    const [box, ...others] = cell.querySelectorAll('a, button, input, select, textarea');
+    const text = cell.textContent?.trim() ?? '';
+    const isFirst = cell.firstElementChild === box && !box?.previousSibling?.textContent?.trim();
+    return text && isFirst && others.length === 0 && box?.matches('input[type="checkbox" i]') ? [[box, text] as const] : [];
+  });
+  return new Map(new Set(named.map(([, text]) => text)).size === named.length ? named : []);
+}
+
 /**
- * The name of a tick box without a label, where an old page writes the names of a row's boxes into the cells behind them: the text before a box is
- * then its neighbour's. Empty for any other element.
+ * The name of a tick box without a label, where an old page writes the names of a row's boxes behind them, into their cells or the next: the text
+ * before a box is then its neighbour's. Empty for any other element.
  */
 export function nameInNextCell(element: Element, minBoxes = 2): string {
   const isBare = element.matches('td > input[type="checkbox" i]') && !(element as HTMLInputElement).labels?.length;
   const row = isBare ? element.closest('tr') : null;
   const cells = Array.from(row?.cells ?? []).filter(cell => cell.firstElementChild || cell.textContent?.trim());
+  const ownNames = namesInOwnCells(cells);
+  if (ownNames.size >= minBoxes && ownNames.has(element) && !row?.closest('table')?.querySelector('th + th'))
+    return ownNames.get(element) ?? '';
   const isBox = (cell?: Element) => !!cell?.querySelector('input[type="checkbox" i]') && !cell.textContent?.trim();
   const isName = (cell?: Element) => !!cell?.textContent?.trim() && !cell.querySelector('a, button, input, select, textarea');
   // The first text can be a heading for all.
