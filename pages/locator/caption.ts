@@ -1,5 +1,5 @@
 import { namesInLine, subjectOf } from '../../common/skill/fieldName';
-import { isDrawnSwitch, isToggle, labelTextOf, nameInNextCell, renderedTextOf, toggleControlOf } from './controls';
+import { isDrawnSwitch, isToggle, labelTextOf, nameBehindBox, renderedTextOf, toggleControlOf } from './controls';
 import { compactText } from './dialect';
 import { isElement, queryAll } from './paths';
 import { boxOf } from './readOnce';
@@ -143,7 +143,7 @@ export function captionOf(element: Element): string {
   const field = fieldAround(element);
   if (!field) return '';
   // Tasks are stored whose captions are the text before the box: that is another box's name, which must not lead a run there.
-  if (nameInNextCell(field.input)) return '';
+  if (nameBehindBox(field.input)) return '';
   const isRadio = field.input.matches(radios);
   // A radio button's own label is one of the values. A drawn check box holds its label.
   const ownText = isToggle(field.box) && !isDrawnSwitch(field.box) ? field.box.textContent : '';

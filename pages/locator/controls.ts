@@ -130,7 +130,7 @@ function namesInOwnCells(cells: HTMLTableCellElement[]): Map<Element, string> {
  * The name of a tick box without a label, where an old page writes the names of a row's boxes behind them, into their cells or the next: the text
  * before a box is then its neighbour's. Empty for any other element.
  */
-export function nameInNextCell(element: Element, minBoxes = 2): string {
+export function nameBehindBox(element: Element, minBoxes = 2): string {
   const isBare = element.matches('td > input[type="checkbox" i]') && !(element as HTMLInputElement).labels?.length;
   const row = isBare ? element.closest('tr') : null;
   const cells = Array.from(row?.cells ?? []).filter(cell => cell.firstElementChild || cell.textContent?.trim());
@@ -164,7 +164,7 @@ export function labelTextOf(element: Element): string {
   // Old pages write the answer beside its radio button.
   const beside = element.matches('input[type="radio" i]') ? element.nextSibling : null;
   if (beside?.nodeType === Node.TEXT_NODE && beside.textContent?.trim()) return beside.textContent;
-  return nameInNextCell(element) || (element.closest('td, th')?.closest('tr')?.querySelector('th')?.textContent ?? '');
+  return nameBehindBox(element) || (element.closest('td, th')?.closest('tr')?.querySelector('th')?.textContent ?? '');
 }
 
 /** The role that a page states for an element or for the unseen control that it stands for; often none. */
