@@ -112,7 +112,9 @@ test('after an outbound document the keyboard is on its direction, so that the n
   await field('数量').fill('1');
   await button('确认并提交').click();
   await see(/^出库成功/);
-  await expect.element(button('出库')).toHaveFocus();
+  await expect.element(button('入库')).toHaveFocus();
+  await userEvent.keyboard('{Enter}');
+  await expect.element(button('入库')).toHaveAttribute('aria-pressed', 'true');
 });
 
 test('a document of many lines draws those in sight first; Tab and scrolling reach the others', async () => {

@@ -74,11 +74,12 @@ export function StockMovementEntry() {
   );
 
   const panel = useRef<HTMLDivElement>(null);
-  const outbound = useRef<HTMLButtonElement>(null);
+  const inbound = useRef<HTMLButtonElement>(null);
   const [posted, setPosted] = useState<Pick<MovementForm, 'direction'>>();
   useEffect(() => {
-    // The direction is 入库 again: an outbound document that is typed at once would otherwise be recorded as an inbound one.
-    if (posted) enterFirstField(panel.current, posted.direction === 'OUT' ? outbound.current : undefined);
+    // The direction is 入库 again: an outbound document that is typed at once would otherwise be recorded as an inbound one. A second Enter, meant for
+    // the last document, changes nothing on the pressed button.
+    if (posted) enterFirstField(panel.current, posted.direction === 'OUT' ? inbound.current : undefined);
   }, [posted]);
 
   const set = (part: Partial<MovementForm>) => setForm(old => ({ ...old, ...part }));
@@ -134,7 +135,7 @@ export function StockMovementEntry() {
         {!(reading.open && message?.severity === 'error') && shownMessage}
         <PersonnelPanel ref={panel} style={stacked}>
           <Box inert={posting.busy} sx={stacked}>
-            <DirectionAndTotals form={form} set={set} outbound={outbound} />
+            <DirectionAndTotals form={form} set={set} inbound={inbound} />
             {recognition && <ReadingResult key={recognition.key} recognition={recognition} />}
             <Box sx={{ display: 'flex', alignItems: 'center', justifyContent: 'space-between', mb: -1 }}>
               <Typography component="h3" sx={{ fontWeight: 600 }}>
@@ -178,7 +179,7 @@ interface FormProps {
   set(part: Partial<MovementForm>): void;
 }
 
-function DirectionAndTotals({ form: { direction, lines }, set, outbound }: FormProps & { outbound: Ref<HTMLButtonElement> }) {
+function DirectionAndTotals({ form: { direction, lines }, set, inbound }: FormProps & { inbound: Ref<HTMLButtonElement> }) {
   const { label, hint, tone } = directions[direction];
   const { color, background } = statusTones[tone];
   return (
@@ -192,11 +193,11 @@ function DirectionAndTotals({ form: { direction, lines }, set, outbound }: FormP
           onChange={(_, next) => next && set({ direction: next })}
           sx={{ '& button': { gap: 0.5, px: 2.5 }, '&& button.Mui-selected': { color, backgroundColor: background } }}
         >
-          <ToggleButton value="IN">
+          <ToggleButton ref={inbound} value="IN">
             <InboundIcon fontSize="small" />
             入库
           </ToggleButton>
-          <ToggleButton ref={outbound} value="OUT">
+          <ToggleButton value="OUT">
             <OutboundIcon fontSize="small" />
             出库
           </ToggleButton>
