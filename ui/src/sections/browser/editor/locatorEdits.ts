@@ -101,8 +101,8 @@ export const withoutAnchor = (locator: StepLocator, slot: number): StepLocator =
 
 export function withRelation(locator: StepLocator, slot: number, relation: LocatorRelation): StepLocator {
   const anchors = anchorsOf(locator);
-  const maxDistance = { sameRow: 24, sameColumn: 24, near: 300, within: 0, contains: 0 }[relation];
-  const anchor = { ...withoutKeys(anchors[slot], 'maxDistance'), relation, ...(maxDistance && { maxDistance }) };
+  const hasDistance = relation !== 'within' && relation !== 'contains';
+  const anchor = { ...withoutKeys(anchors[slot], 'maxDistance'), relation, ...(hasDistance && { maxDistance: anchorDistance(relation) }) };
   return { ...locator, anchors: anchors.with(slot, anchor) };
 }
 
