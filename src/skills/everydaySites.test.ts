@@ -888,6 +888,15 @@ const sites: Record<string, EverydaySite> = {
     received: ['a', 'b'],
     told: '成果待确认：第 2 条“点击「办理」”可能没有成功（网站返回了错误 500），请人工确认',
   },
+  'a refusal has the reason that its page tells a second later': {
+    pages: {
+      '/a': `<button onclick="fetch('/do/order', { method: 'POST' }).then(() => setTimeout(() => tip.append('库存不足'), 900))">提交</button><p id=tip class=toast role=alert></p>`,
+      '/do/order': '{"success":false}',
+    },
+    steps: [open('/a'), click('send', '提交')],
+    received: ['order'],
+    told: '执行失败：网站没有接受：库存不足',
+  },
   'signing out ends at the sign-in page': {
     pages: { '/a': '<a href="/login">退出登录</a>', '/login': '<input type=password>' },
     steps: [open('/a'), { id: 'out', action: 'click', locator: { text: '退出登录' } }],

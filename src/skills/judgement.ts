@@ -84,6 +84,15 @@ export async function judge(asked: Asked, run: SkillRun): Promise<Judged> {
   return now === null ? {} : { verdict: judgeBy(asked, run, now), now };
 }
 
+/** Some pages tell the reason of a refusal only a while after the site's answer. */
+const judgeWithReason = (asked: Asked, run: SkillRun) =>
+  askUntil(run, {
+    limitMs: waitMs.effects,
+    everyMs: waitMs.lookAtLoading,
+    ask: () => judge(asked, run),
+    isGood: ({ verdict }) => !verdict?.isUnexplained,
+  });
+
 const alertsOf = (run: SkillRun) => run.dialogs.take('notices').map(({ text }) => text);
 
 /** What the site has said since an action, but for texts that are `expected` beside its form. */
@@ -240,7 +249,7 @@ export async function firstVerdict(asked: Asked, run: SkillRun): Promise<SiteVer
   } = asked;
   const already = await awaitSending(asked, run);
   await awaitWholeAnswer(asked, run);
-  if (!taught || !shown) return already ? judgeBy(asked, run, already) : (await judge(asked, run)).verdict;
+  if (!taught || !shown) return already ? judgeBy(asked, run, already) : (await judgeWithReason(asked, run)).verdict;
   asked.isCompared = true;
   const { submission } = asked;
   let soon: SiteVerdict | 'done' | undefined;

@@ -81,6 +81,14 @@ const dataForms: Record<string, DataForm> = {
     isAccepted: `answer.code === '00000'`,
     shows: 'nothing',
   },
+  lateReason: {
+    list: [],
+    accepted: () => ({ success: true }),
+    refused: text => ({ success: false, why: text }),
+    isAccepted: 'answer.success',
+    shows: 'nothing',
+    afterwards: `if (isAccepted) field.value = ''; else setTimeout(() => showAnswer('greyMessage', answer.why), 900)`,
+  },
   eachRecord: {
     list: [],
     accepted: () => ({ code: 0, data: [{ success: true }] }),
