@@ -1,8 +1,10 @@
 // What a site's answer to a submission says. Most business systems refuse one with the HTTP status 200, in their data or with a message on the page.
 import { type Acceptance, addressFamily, codesOf, haveSameCodes, type PageEffect } from './acceptance';
 import type { SiteMessage } from './pageOperations';
-import { complains, complaint, failure, praise, tellsDone } from './siteWords';
+import { complains, complaint, failure, praise, submits, tellsDone } from './siteWords';
 import { isRecord, textOf } from './values';
+
+export { savesForm } from './siteWords';
 
 /** A refusal, told by the site itself, or a doubt, which the user has to settle. */
 export interface SiteVerdict {
@@ -117,18 +119,6 @@ const isVerdict = (one: RequestVerdict | 'done' | undefined): one is RequestVerd
 function explain({ isLost, ...verdict }: RequestVerdict, told?: string): SiteVerdict {
   return told ? { is: isLost ? verdict.is : 'refused', text: told } : verdict;
 }
-
-/** Some component libraries write 保 存. */
-const joined = (name: string) => name.replace(/(\p{Script=Han})\s+(?=\p{Script=Han})/gu, '$1');
-const submitting =
-  /提交|保存|确定|确认|完成|添加|创建|下单|发布|发送|审核|审批|通过|驳回|同意|删除|修改|更新|登记|支付|付款|\b(submit|save|ok|send|add|create|delete|update|confirm|apply)\b/i;
-
-/** Whether an action is called like one that saves a whole form. */
-export const savesForm = (name: string) => /提交|保存|submit|save/i.test(joined(name));
-/** Whether an action is called like one that makes a file, for which sites take their time. */
-export const makesFile = (name: string) => /导出|下载|export|download/i.test(joined(name));
-/** Whether an action is called like one that submits something. */
-export const submits = (name: string) => submitting.test(joined(name));
 
 export interface SiteAnswer {
   /** What the action was done to. */

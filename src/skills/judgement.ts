@@ -1,8 +1,8 @@
 import type { WebContents } from 'electron';
 import { type Acceptance, compareDigests, type PageEffect, uncounted } from '../../common/skill/acceptance';
 import type { SiteMessage, StepLocator } from '../../common/skill/pageOperations';
-import { isUnsent, judgeAnswer, judgeAsTaught, type SiteVerdict, savesForm, submits } from '../../common/skill/siteVerdict';
-import { complains, tellsDone } from '../../common/skill/siteWords';
+import { isUnsent, judgeAnswer, judgeAsTaught, type SiteVerdict } from '../../common/skill/siteVerdict';
+import { complains, savesForm, submits, tellsDone } from '../../common/skill/siteWords';
 import { callInFrame } from '../callInPage';
 import { perRun } from './perRun';
 import type { Submission } from './requestLog';
