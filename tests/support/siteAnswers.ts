@@ -81,7 +81,7 @@ const dataForms: Record<string, DataForm> = {
     isAccepted: `answer.code === '00000'`,
     shows: 'nothing',
   },
-  lateReason: {
+  reasonLater: {
     list: [],
     accepted: () => ({ success: true }),
     refused: text => ({ success: false, why: text }),
