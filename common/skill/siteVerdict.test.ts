@@ -5,12 +5,13 @@ import { judgeAnswer, judgeAsTaught, readAnswer, type SiteAnswer, type TaughtAns
 
 const refused = (text: string) => ({ is: 'refused', text });
 const doubtful = (text: string) => ({ is: 'doubtful', text });
+const isUnexplained = true;
 
 test.each<[string, unknown]>([
   ['{"code":500,"msg":"手机号已存在"}', refused('手机号已存在')],
   ['{"success":false,"message":"库存不足"}', refused('库存不足')],
   ['{"code":401,"msg":"请重新登录"}', refused('请重新登录')],
-  ['{"code":401}', refused('登录已过期或没有权限')],
+  ['{"code":401}', { ...refused('登录已过期或没有权限'), isUnexplained }],
   ['{"errcode":-1,"errmsg":"系统繁忙"}', refused('系统繁忙')],
   ['{"errors":[{"message":"名称重复"}],"data":null}', refused('名称重复')],
   ['<form><input type="password"></form>', refused('登录已过期或没有权限')],
@@ -25,7 +26,7 @@ test.each<[string, unknown]>([
   ['{"id":7,"status":"已提交"}', undefined],
   ['{"id":7,"status":-1}', undefined],
   ['{"status":400,"error":"名称重复"}', refused('名称重复')],
-  ['{"success":false}', refused('网站没有说明原因')],
+  ['{"success":false}', { ...refused('网站没有说明原因'), isUnexplained }],
   ['{"code":1001,"msg":"操作成功"}', undefined],
   ['ok', undefined],
   ['', undefined],
@@ -87,7 +88,7 @@ test.each<[string, Partial<SiteAnswer>, unknown]>([
     refused('该订单已被审核'),
   ],
   ['a server error with a red message', { sent: [answer('', 502)], messages: [notice('系统异常', 'error')] }, doubtful('系统异常')],
-  ['a server error', { sent: [answer('', 500)] }, doubtful('网站返回了错误 500')],
+  ['a server error', { sent: [answer('', 500)] }, { ...doubtful('网站返回了错误 500'), isUnexplained }],
   ['a refusal by status', { sent: [answer('{"message":"名称重复"}', 422)] }, refused('名称重复')],
   ['a request that is sent again with a new session', { sent: [answer('', 401), answer('{"code":0}')] }, undefined],
   ['a deleted record that is asked for again', { sent: [answer('', 404)] }, undefined],

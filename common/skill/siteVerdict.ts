@@ -1,13 +1,17 @@
 // What a site's answer to a submission says. Most business systems refuse one with the HTTP status 200, in their data or with a message on the page.
 import { type Acceptance, addressFamily, codesOf, haveSameCodes, type PageEffect } from './acceptance';
 import type { SiteMessage } from './pageOperations';
-import { complains, complaint, failure, praise, tellsDone } from './siteWords';
+import { complains, complaint, failure, praise, submits, tellsDone } from './siteWords';
 import { isRecord, textOf } from './values';
+
+export { savesForm } from './siteWords';
 
 /** A refusal, told by the site itself, or a doubt, which the user has to settle. */
 export interface SiteVerdict {
   is: 'refused' | 'doubtful';
   text: string;
+  /** Whether the text isn't the site's: the page may still tell the reason. */
+  isUnexplained?: boolean;
 }
 /** What one request says. With `isLost`, the site may have done it before it failed. */
 type RequestVerdict = SiteVerdict & { isLost?: boolean };
@@ -18,6 +22,7 @@ export const praises = ({ kind, tone, text }: SiteMessage) => kind === 'notice' 
 /** What the user reads when a site gives no reason. */
 const expired = '登录已过期或没有权限';
 const unexplained = '网站没有说明原因';
+const withoutReason = (is: SiteVerdict['is'], text = unexplained): SiteVerdict => ({ is, text, isUnexplained: true });
 const notGoneOn = '网页没有像演示时那样继续';
 
 const codeNames = ['code', 'errcode', 'errCode', 'errorCode', 'error_code', 'errno', 'resultCode', 'respCode', 'retCode', 'ret'];
@@ -69,21 +74,21 @@ function parse(body: string): unknown {
 export function readAnswer(body = ''): SiteVerdict | 'done' | undefined {
   const answer = parse(body);
   if (answer === undefined) return /type=["']?password/i.test(body) ? { is: 'refused', text: expired } : undefined;
-  if (!isRecord(answer)) return answer === false ? { is: 'doubtful', text: unexplained } : undefined;
+  if (!isRecord(answer)) return answer === false ? withoutReason('doubtful') : undefined;
   const text = messageOf(answer);
   const flags = ['success', 'ok', 'isSuccess', 'succeed'].map(name => answer[name]).filter(value => value !== undefined && value !== null);
-  if (flags.some(flag => flag === false || flag === 'false')) return { is: 'refused', text: text || unexplained };
+  const refusal = (otherwise?: string) => (text ? ({ is: 'refused', text } as const) : withoutReason('refused', otherwise));
+  if (flags.some(flag => flag === false || flag === 'false')) return refusal();
   if (flags.some(flag => flag === true || flag === 'true')) return 'done';
   const isCode = (value: unknown) => typeof value === 'number' || (typeof value === 'string' && value !== '');
   // The status of a record is not that of its request.
   const code = textOf(codeNames.map(name => answer[name]).find(isCode) ?? ('id' in answer || !isCode(answer.status) ? '' : answer.status));
-  if (failureCodes.test(code) && !praise.test(text))
-    return { is: 'refused', text: text || (/^40?[13]/.test(code) ? expired : `返回码 ${code}`) };
+  if (failureCodes.test(code) && !praise.test(text)) return refusal(/^40?[13]/.test(code) ? expired : `返回码 ${code}`);
   if (successCodes.test(code)) return complains(text) ? { is: 'doubtful', text } : 'done';
   if (code) return complains(text) ? { is: 'doubtful', text } : undefined;
   const hasErrors =
     isRecord(answer.error) || (typeof answer.error === 'string' && answer.error !== '') || [answer.errors].flat().some(isRecord);
-  return hasErrors ? { is: 'refused', text: text || unexplained } : undefined;
+  return hasErrors ? refusal() : undefined;
 }
 
 interface Answer {
@@ -103,24 +108,17 @@ function readRequest(request: Answer): RequestVerdict | 'done' | undefined {
   const told = readAnswer(body);
   if (!hasFailed(request)) return told;
   const data = parse(body ?? '');
-  const reason = (isVerdict(told) && told.text) || (isRecord(data) ? messageOf(data) : '');
-  if (status >= 500 || status === 408 || status === 429)
-    return { is: 'doubtful', text: reason || `网站返回了错误 ${status}`, isLost: true };
-  return reason ? { is: 'refused', text: reason } : { is: 'doubtful', text: `网站返回了错误 ${status}` };
+  const reason = isRecord(data) ? messageOf(data) : '';
+  const refusal = isVerdict(told) ? told : reason ? { text: reason } : undefined;
+  const isLost = status >= 500 || status === 408 || status === 429;
+  return { ...(refusal ?? withoutReason('doubtful', `网站返回了错误 ${status}`)), is: refusal && !isLost ? 'refused' : 'doubtful', isLost };
 }
 const isVerdict = (one: RequestVerdict | 'done' | undefined): one is RequestVerdict => typeof one === 'object';
 
-/** Some component libraries write 保 存. */
-const joined = (name: string) => name.replace(/(\p{Script=Han})\s+(?=\p{Script=Han})/gu, '$1');
-const submitting =
-  /提交|保存|确定|确认|完成|添加|创建|下单|发布|发送|审核|审批|通过|驳回|同意|删除|修改|更新|登记|支付|付款|\b(submit|save|ok|send|add|create|delete|update|confirm|apply)\b/i;
-
-/** Whether an action is called like one that saves a whole form. */
-export const savesForm = (name: string) => /提交|保存|submit|save/i.test(joined(name));
-/** Whether an action is called like one that makes a file, for which sites take their time. */
-export const makesFile = (name: string) => /导出|下载|export|download/i.test(joined(name));
-/** Whether an action is called like one that submits something. */
-export const submits = (name: string) => submitting.test(joined(name));
+/** What a request says together with what the page tells of it. */
+function explain({ isLost, ...verdict }: RequestVerdict, told?: string): SiteVerdict {
+  return told ? { is: isLost ? verdict.is : 'refused', text: told } : verdict;
+}
 
 export interface SiteAnswer {
   /** What the action was done to. */
@@ -154,10 +152,7 @@ export function judgeAnswer({ name, sent, hasEffect, messages, headline, isFormA
     if (isOtherPage) return isSent && tone === 'error' && complains(text);
     return complains(text) || (tone === 'error' && verdict !== 'done');
   });
-  if (isVerdict(verdict)) {
-    const isPlain = verdict.is === 'refused' || (notice && !verdict.isLost);
-    return { is: isPlain ? 'refused' : 'doubtful', text: notice?.text || verdict.text };
-  }
+  if (isVerdict(verdict)) return explain(verdict, notice?.text);
   if (notice) {
     // Another part of the page may have failed.
     const isOwn = verdict !== 'done' && (isSent || submits(name));
@@ -253,8 +248,8 @@ export function judgeAsTaught(answer: TaughtAnswer): SiteVerdict | 'done' | unde
   const page = comparePage(answer);
   const told = decisive(messages)?.text;
   if (data.refusal) {
-    const isPlain = data.refusal.is === 'refused' || (told && !data.refusal.isLost);
-    return { is: isPlain ? 'refused' : 'doubtful', text: told || data.refusal.text };
+    const verdict = explain(data.refusal, told);
+    return verdict.isUnexplained && !isOver ? undefined : verdict;
   }
   if (countsFailure) return { is: 'doubtful', text: countsFailure };
   if (data.isSame) {

@@ -1,4 +1,4 @@
-// The words with which sites say what came of a submission.
+// The words with which sites name an action, and say what came of it.
 
 export const complaint =
   /失败|错误|出错|有误|不对|不正确|不能|不可|不得|不允许|不存在|不足|不一致|不合法|不符合|必填|必须|无效|非法|无权|没有权限|已存在|已被|[该此][^\s，。！]*已经?(?:登记|录入|使用|占用|注册)|重复|超出|超过|过期|失效|未登录|未填|未选|异常|拒绝|请先|请输入|请填写|请选择|为空|error|invalid|required|fail|denied|exists|expired|incorrect|must/i;
@@ -32,3 +32,15 @@ export function outcomeCounts(text: string): string {
   });
   return signs.join('');
 }
+
+/** Some component libraries write 保 存. */
+const joined = (name: string) => name.replace(/(\p{Script=Han})\s+(?=\p{Script=Han})/gu, '$1');
+const submitting =
+  /提交|保存|确定|确认|完成|添加|创建|下单|发布|发送|审核|审批|通过|驳回|同意|删除|修改|更新|登记|支付|付款|\b(submit|save|ok|send|add|create|delete|update|confirm|apply)\b/i;
+
+/** Whether an action is called like one that saves a whole form. */
+export const savesForm = (name: string) => /提交|保存|submit|save/i.test(joined(name));
+/** Whether an action is called like one that makes a file, for which sites take their time. */
+export const makesFile = (name: string) => /导出|下载|export|download/i.test(joined(name));
+/** Whether an action is called like one that submits something. */
+export const submits = (name: string) => submitting.test(joined(name));

@@ -1,6 +1,7 @@
 import { BrowserWindow, type WebContents, type WebFrameMain } from 'electron';
 import { isWebAddress } from '../../common/browser/address';
 import { pageBridge } from '../../common/browser/pageBridge';
+import { mayLose } from '../../common/browser/unsavedPages';
 import { callInAllFrames, callInFrame } from '../callInPage';
 import type { Ipc } from '../ipc';
 import { pageCall } from '../pageScript';
@@ -161,7 +162,7 @@ async function askUser(page: WebContents): Promise<boolean> {
   for (const event of events) page.once(event as 'destroyed', withdraw);
   const question = {
     message: '离开此网页？',
-    detail: `“${page.getTitle()}”上填写的内容可能还没有保存，离开后会丢失。`,
+    detail: mayLose([page.getTitle()]),
     buttons: ['离开', '留在此网页'],
     defaultId: 1,
     cancelId: 1,

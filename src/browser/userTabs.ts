@@ -95,11 +95,6 @@ export function createUserFacade(
 ): BrowserViewFacade {
   const tabForAi = createTabForAutomation(tabs);
   const tabForRuns = createTabForAutomation(tabs);
-  function beginRun() {
-    const page = tabForRuns(() => openTab(tabs));
-    forgetNames(tabs, page);
-    return page;
-  }
   return {
     ...automateTabs(tabs, {
       getActiveWebContents,
@@ -109,7 +104,7 @@ export function createUserFacade(
     lockFitWidth,
     tabsOpenedBy: page => tabs.openedBy(page).map(({ contents }) => contents),
     forgetWindowNames: page => forgetNames(tabs, page),
-    tabForRun: () => routedPage() ?? (isAvailable() ? beginRun() : undefined),
+    tabForRun: () => routedPage() ?? (isAvailable() ? tabForRuns(() => openTab(tabs)) : undefined),
     async navigatePage(page, url) {
       await loadSignedIn(loadMs, page, addressToLoad(url));
       return normalizeAddress(url);

@@ -1,5 +1,6 @@
 import type { BrowserWindow, WebContents } from 'electron';
 import { qiwuBridge } from '../../common/bridge/index';
+import { mayLose } from '../../common/browser/unsavedPages';
 import type { Ipc } from '../ipc';
 import { showMessageBox } from '../showMessageBox';
 
@@ -27,10 +28,6 @@ async function askUser(window: BrowserWindow | undefined, { message, detail, agr
 }
 
 const discardEdits = { message: '放弃未保存的修改？', detail: '填写的内容还没有保存，离开后会丢失。', agree: '放弃修改' };
-const leavePages = (titles: string[]) => ({
-  ...discardEdits,
-  detail: `${titles.map(title => `“${title}”`).join('、')}上填写的内容可能还没有保存，退出后会丢失。`,
-});
 const stopWork = (names: string[], unsaved: boolean) => ({
   message: '停止正在进行的任务并退出？',
   detail: `正在进行：${names.join('、')}。退出后会停止。${unsaved ? '还没有保存或发送的内容也会丢失。' : ''}`,
@@ -72,7 +69,7 @@ export function createUnsavedEdits({ ipc, mainWindow, workToStop, unsavedPages, 
   async function agreesToLose(work: string[], pages: string[]): Promise<boolean> {
     if (work.length > 0) return agrees(stopWork(work, unsaved || pages.length > 0));
     if (unsaved) return agrees(discardEdits);
-    return pages.length === 0 || agrees(leavePages(pages));
+    return pages.length === 0 || agrees({ ...discardEdits, detail: mayLose(pages, '退出') });
   }
 
   return {

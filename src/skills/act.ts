@@ -3,7 +3,7 @@ import { acceptanceOf, addressFamily } from '../../common/skill/acceptance';
 import { describeAction, endsForm, maySubmit } from '../../common/skill/actions';
 import type { LoadingState, StepLocator } from '../../common/skill/pageOperations';
 import type { TraceEntry } from '../../common/skill/run';
-import { makesFile } from '../../common/skill/siteVerdict';
+import { makesFile } from '../../common/skill/siteWords';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { noteAction } from './lastAction';
 import { progressIntent } from './progress';

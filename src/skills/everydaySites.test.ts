@@ -837,6 +837,28 @@ const sites: Record<string, EverydaySite> = {
     told: '部分任务已完成：2 条成功，1 条失败',
     also: ({ batch }) => expect(batch?.items[1].error).toMatch(/^最后一步之后当前网页需要登录，内容可能没有保存/),
   },
+  'neither is one whose form is answered so at its own address': {
+    pages: {
+      '/a': `<form method=post onsubmit="sessionStorage.sent = n.value"><input name=n id=n><button>保存</button></form><script>
+        if (sessionStorage.sent === '2') document.body.innerHTML = '<input type=password><button>登录</button>';
+        sessionStorage.sent = '';</script>`,
+    },
+    steps: [open('/a'), { id: 'n', action: 'input', locator: { css: '#n' }, value: '{{n}}' }, click('save', '保存')],
+    rows: [{ n: '1' }, { n: '2' }, { n: '3' }],
+    received: [],
+    told: '部分任务已完成：2 条成功，1 条失败',
+    also: ({ batch }) => expect(batch?.items[1].error).toMatch(/^最后一步之后当前网页需要登录，内容可能没有保存/),
+  },
+  ...Object.fromEntries(
+    ['/a', '/b'].map((action): [string, EverydaySite] => {
+      const form = `<form method=post action=${action}><input id=name name=name><input type=password name=key><button>保存</button></form>`;
+      const name: BrowserSkillStep = { id: 'name', action: 'input', locator: { css: '#name' }, value: '仓库' };
+      return [
+        `a form with a field for a password that comes back from ${action} is no sign-in page`,
+        { pages: { '/a': form, '/b': form }, steps: [open('/a'), name, click('save', '保存')], received: [], told: '执行完成' },
+      ];
+    }),
+  ),
   ...Object.fromEntries(
     [
       { leads: 'leads to an error page', to: "'/full'", why: '网站返回了错误 502' },
@@ -865,6 +887,15 @@ const sites: Record<string, EverydaySite> = {
     steps: [open('/a'), loop(['do']), { ...click('do', '办理'), ...inItem('办理') }],
     received: ['a', 'b'],
     told: '成果待确认：第 2 条“点击「办理」”可能没有成功（网站返回了错误 500），请人工确认',
+  },
+  'a refusal has the reason that its page tells a second later': {
+    pages: {
+      '/a': `<button onclick="fetch('/do/order', { method: 'POST' }).then(() => setTimeout(() => tip.append('库存不足'), 900))">提交</button><p id=tip class=toast role=alert></p>`,
+      '/do/order': '{"success":false}',
+    },
+    steps: [open('/a'), click('send', '提交')],
+    received: ['order'],
+    told: '执行失败：网站没有接受：库存不足',
   },
   'signing out ends at the sign-in page': {
     pages: { '/a': '<a href="/login">退出登录</a>', '/login': '<input type=password>' },

@@ -1,8 +1,8 @@
 import type { WebContents } from 'electron';
 import { type Acceptance, compareDigests, type PageEffect, uncounted } from '../../common/skill/acceptance';
 import type { SiteMessage, StepLocator } from '../../common/skill/pageOperations';
-import { isUnsent, judgeAnswer, judgeAsTaught, type SiteVerdict, savesForm, submits } from '../../common/skill/siteVerdict';
-import { complains, tellsDone } from '../../common/skill/siteWords';
+import { isUnsent, judgeAnswer, judgeAsTaught, type SiteVerdict } from '../../common/skill/siteVerdict';
+import { complains, savesForm, submits, tellsDone } from '../../common/skill/siteWords';
 import { callInFrame } from '../callInPage';
 import { perRun } from './perRun';
 import type { Submission } from './requestLog';
@@ -32,6 +32,8 @@ export interface PageBefore {
   /** What the dialog says that the action should close. */
   dialog?: string;
   shown?: Shown;
+  /** Such as a form with a field for a password. */
+  asksForSignIn?: boolean;
 }
 
 /** An action that may have submitted something, whose answer can still come. */
@@ -81,6 +83,15 @@ export async function judge(asked: Asked, run: SkillRun): Promise<Judged> {
   const now = await lookAtAnswer(asked, run);
   return now === null ? {} : { verdict: judgeBy(asked, run, now), now };
 }
+
+/** Some pages tell the reason of a refusal only a while after the site's answer. */
+const judgeWithReason = (asked: Asked, run: SkillRun) =>
+  askUntil(run, {
+    limitMs: waitMs.effects,
+    everyMs: waitMs.lookAtLoading,
+    ask: () => judge(asked, run),
+    isGood: ({ verdict }) => !verdict?.isUnexplained,
+  });
 
 const alertsOf = (run: SkillRun) => run.dialogs.take('notices').map(({ text }) => text);
 
@@ -238,7 +249,7 @@ export async function firstVerdict(asked: Asked, run: SkillRun): Promise<SiteVer
   } = asked;
   const already = await awaitSending(asked, run);
   await awaitWholeAnswer(asked, run);
-  if (!taught || !shown) return already ? judgeBy(asked, run, already) : (await judge(asked, run)).verdict;
+  if (!taught || !shown) return already ? judgeBy(asked, run, already) : (await judgeWithReason(asked, run)).verdict;
   asked.isCompared = true;
   const { submission } = asked;
   let soon: SiteVerdict | 'done' | undefined;

@@ -10,10 +10,12 @@ import { addressOf } from './transport';
 export function keepOwnTab(browser: BrowserViewFacade, opensAddress = false): BrowserViewFacade {
   const { tabsOpenedBy, navigatePage } = browser;
   if (!tabsOpenedBy || !navigatePage) return browser; // a task's own window
-  const ownTab = () => (opensAddress ? browser.tabForRun?.() : undefined);
-  let own = ownTab();
-  const inFront = opensAddress ? null : browser.getActiveWebContents();
-  if (inFront) browser.forgetWindowNames?.(inFront);
+  function begin(): WebContents | undefined {
+    const page = (opensAddress && browser.tabForRun?.()) || browser.getActiveWebContents();
+    if (page) browser.forgetWindowNames?.(page);
+    return page ?? undefined;
+  }
+  let own = begin();
   const openers: WebContents[] = [];
   const usedPages = new Set<WebContents>();
   const openedBySteps = new Set<string>();
@@ -24,7 +26,7 @@ export function keepOwnTab(browser: BrowserViewFacade, opensAddress = false): Br
   function current(): WebContents | null {
     // After a sign-in in a window of its own, for example, its opener goes on.
     while (own && !isOpen(own)) own = openers.pop();
-    own ??= ownTab() ?? browser.getActiveWebContents() ?? undefined; // the user may have closed it
+    own ??= begin(); // the user may have closed it
     if (!own) return null;
     usedPages.add(own);
     for (const opened of tabsOpenedBy!(own).filter(page => !known.has(page))) {

@@ -16,7 +16,7 @@ import { newMessagesOf } from './shownAnswer';
 import type { SkillRun } from './skillRun';
 import { addressOf, awaitDocument, awaitPage, withoutQuery } from './transport';
 import { waitMs } from './waitTimes';
-import { whyNoData } from './whyNoData';
+import { problemOf, whyNoData } from './whyNoData';
 
 // What a site answers to an action: whether it was done can only be told from there. The first part belongs to each step, the second to the end
 // of a run, of a row or of a list item.
@@ -25,12 +25,16 @@ const dialogStillOpen = '点击后弹窗在等待时间内没有关闭，无法�
 
 export async function lookBefore(step: BrowserSkillStep, run: SkillRun, page: WebContents): Promise<PageBefore> {
   const submitsDialog = closesDialog(step.action) && step.locator?.scope === 'dialog' && !run.nextLocator;
-  const [dialog, shown] = await Promise.all([
+  const [dialog, shown, problem] = await Promise.all([
     submitsDialog ? askDialog(run, page, step) : undefined,
     maySubmit(step.action) ? look(run, { page, locator: step.locator, taught: acceptanceOf(step.ui) }) : undefined,
+    maySubmit(step.action) ? problemOf(page).catch(() => null) : null, // the page has gone, or shows a dialog
     maySubmit(step.action) && noteExpectedTexts(run, page),
   ]);
-  return { ...(dialog?.status === 'ok' && dialog.present && { dialog: dialog.text }), address: addressOf(page), shown };
+  return {
+    ...(dialog?.status === 'ok' && dialog.present && { dialog: dialog.text }),
+    ...{ address: addressOf(page), shown, asksForSignIn: problem !== null && problem.status === undefined },
+  };
 }
 
 const lastAsked = perRun(() => ({ asked: undefined as Asked | undefined, previous: undefined as Asked | undefined }));
@@ -205,7 +209,7 @@ export async function finalAnswer(
   const isLast = asked?.stepId === last.stepId && !asked.page.isDestroyed(); // else the page may have become another one
   const { verdict }: Judged = isLast && !asked.isCompared ? await judge(asked, run) : {};
   if (verdict?.is === 'refused') return refusal(verdict);
-  const ofPage = await judgeLastPage(run, last);
+  const ofPage = await judgeLastPage(run, last, asked?.before);
   if (ofPage?.is === 'refused')
     return { ok: false, reason: 'result-lost', error: `最后一步之后${ofPage.text}，内容可能没有保存，请核对后再决定是否重试` };
   const doubt = verdict ?? ofPage;
@@ -216,7 +220,7 @@ export async function finalAnswer(
  * What the page tells to which a submission has led. Sites show a sign-in page when the sign-in has expired: the clicks have worked, but nothing was
  * saved. After an error page, or none at all, something may have been saved, so the user has to look before it is submitted again.
  */
-async function judgeLastPage(run: SkillRun, last: TraceEntry): Promise<SiteVerdict | undefined> {
+async function judgeLastPage(run: SkillRun, last: TraceEntry, shownBefore?: PageBefore): Promise<SiteVerdict | undefined> {
   const page = run.browser.getActiveWebContents();
   const before = addressBeforeAction(run);
   if (!page || !before || !maySubmit(last.action)) return undefined;
@@ -224,8 +228,10 @@ async function judgeLastPage(run: SkillRun, last: TraceEntry): Promise<SiteVerdi
   await run.requests.settled(page); // the page may leave only when it has its answer
   await awaitPage(page, run);
   const address = addressOf(page);
-  if (!address || withoutQuery(address) === withoutQuery(before)) return undefined;
+  const isSameDocument = withoutQuery(address) === withoutQuery(before) && !run.requests.hasLeft(page);
+  if (!address || isSameDocument) return undefined;
   const problem = await whyNoData(run);
   if (!problem || problem.status === 404) return undefined; // a record that has just been deleted is no longer found
-  return { is: problem.status === undefined ? 'refused' : 'doubtful', text: problem.sentence };
+  if (problem.status !== undefined) return { is: 'doubtful', text: problem.sentence };
+  return shownBefore?.asksForSignIn ? undefined : { is: 'refused', text: problem.sentence };
 }

@@ -1,3 +1,4 @@
+import type { WebContents } from 'electron';
 import { callInFrame } from '../callInPage';
 import { pageCall } from '../pageScript';
 import { TimeoutError, withTimeout } from '../withTimeout';
@@ -16,6 +17,10 @@ export interface NoData {
   status?: number;
 }
 
+/** Why a document that has arrived holds no data; null for an ordinary page. */
+export const problemOf = (page: WebContents) =>
+  withTimeout(callInFrame<NoData | null>(page, pageCall('whyNothingIsFound', maxSignInLength)), waitMs.dialog);
+
 /** Whether a page can't hold the wanted data: it hasn't loaded, its site reports an error, or it asks for a sign-in. */
 export async function whyNoData(run: SkillRun): Promise<NoData | undefined> {
   const missing = await waitForArrival(run, waitMs.document);
@@ -27,8 +32,7 @@ export async function whyNoData(run: SkillRun): Promise<NoData | undefined> {
     async look() {
       if (page.isDestroyed()) return { found: null };
       try {
-        const asked = callInFrame<NoData | null>(page, pageCall('whyNothingIsFound', maxSignInLength));
-        return { found: await withTimeout(asked, waitMs.dialog) };
+        return { found: await problemOf(page) };
       } catch (error) {
         // A document that has just arrived may not be ready for questions; one that shows a dialog doesn't answer.
         return error instanceof TimeoutError ? { found: null } : undefined;

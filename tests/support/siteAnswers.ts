@@ -81,6 +81,14 @@ const dataForms: Record<string, DataForm> = {
     isAccepted: `answer.code === '00000'`,
     shows: 'nothing',
   },
+  reasonLater: {
+    list: [],
+    accepted: () => ({ success: true }),
+    refused: text => ({ success: false, why: text }),
+    isAccepted: 'answer.success',
+    shows: 'nothing',
+    afterwards: `if (isAccepted) field.value = ''; else setTimeout(() => showAnswer('greyMessage', answer.why), 900)`,
+  },
   eachRecord: {
     list: [],
     accepted: () => ({ code: 0, data: [{ success: true }] }),
@@ -293,6 +301,10 @@ const postedForms: Record<string, (isAccepted: boolean, text: string, no: string
   errorPage: (isAccepted, text) =>
     isAccepted ? list('') : documentOf('凭证', `<h1>出错了：${text}</h1><pre>${'at voucher.save (voucher.js:88)\n'.repeat(20)}</pre>`),
   nextPerson: (isAccepted, text, no) => (isAccepted ? personForm(nextPerson + 1) : personForm(nextPerson, no, text)),
+  signIn: isAccepted =>
+    isAccepted
+      ? form()
+      : documentOf('登录', '<form method="post"><input name="user"><input name="pin" type="password"><button>登录</button></form>'),
   emptyForm: (_isAccepted, text) => form('', text || '凭证已入账', ''),
   result: (_isAccepted, text) => documentOf('提示信息', `<p>${text || '操作成功'}</p><a href="javascript:history.back()">返回</a>`),
 };

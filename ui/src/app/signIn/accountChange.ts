@@ -1,3 +1,4 @@
+import { mayLose } from '../../../../common/browser/unsavedPages';
 import type { EnterpriseSession } from '../../api';
 import { qiwu } from '../../host/desktop';
 import { confirm, questionBeforeLeaving } from '../../kit';
@@ -23,8 +24,7 @@ async function questionAboutEdits(left: 'account' | 'team') {
   // Web pages and hosted applications have pages of their own, whose edits the main process knows.
   const titles = (await qiwu?.unsavedPages(left).catch(() => [])) ?? []; // the user can still leave
   if (titles.length === 0) return edits;
-  const lost = `${titles.map(title => `“${title}”`).join('、')}上填写的内容可能还没有保存，离开后会丢失。`;
-  return { title: '放弃未保存的修改？', message: `${edits?.message ?? ''}${lost}`, confirmText: '放弃修改', danger: true };
+  return { title: '放弃未保存的修改？', message: `${edits?.message ?? ''}${mayLose(titles)}`, confirmText: '放弃修改', danger: true };
 }
 
 /** Calls `leave`, unless something runs or is unsaved that the user wants to keep. The question stays open until the running work has stopped. */
