@@ -128,6 +128,11 @@ test.for<[string, string, string]>([
     `<table><tr id=row1><td>龙井<td><input><td><input><tr id=row2><td>普洱<td><input><td>${marked}</table>`,
     `<table><tr id=row1><td>普洱<td><input><td>${marked}<tr id=row2><td>龙井<td><input><td><input></table>`,
   ],
+  ...['', ' name=hours2'].map((name): [string, string, string] => [
+    `a field${name} in the row of a day, in another week`,
+    `<table><tr><td>12月28日 周一<td><input name=hours1><tr><td>12月29日 周二<td><input${name} data-marked></table>`,
+    `<table><tr><td>1月4日 周一<td><input name=hours1><tr><td>1月5日 周二<td><input${name} data-marked></table>`,
+  ]),
   [
     'the only field that is left of a form that counts them',
     '<div>客户：<input name=field1></div><div>折扣：<input name=field2 data-marked></div>',

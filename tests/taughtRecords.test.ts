@@ -77,6 +77,24 @@ test.each([false, true])(
   },
 );
 
+test('in a batch, a value arrives at each record, although the page counts its fields', async () => {
+  const field = (name: string) => `<input name="rows[${names.indexOf(name)}].grade" onchange="fetch('/do/${name}' + value)">`;
+  page = rows(names, name => `<td>${name}<td>${button(name)}<td>${field(name)}<td><input name="rows[${names.indexOf(name)}].note">`);
+  pressed = [];
+  const demonstrate = async ({ clickAs, answer, type, key }: Person) => {
+    await clickAs('点击', `document.querySelectorAll('button')[1]`);
+    await answer('按顺序处理当前页面全部');
+    await clickAs('自动判断并继续', `document.querySelectorAll('input')[2]`);
+    type('A');
+    key('Tab');
+    await expect.poll(() => pressed).toEqual(['王小红', '王小红A']);
+  };
+  const recording = await teach('/list', demonstrate, { annotates: true });
+  pressed = [];
+  const { result } = await replay(compileRecording(recording));
+  expect([result.ok, pressed]).toEqual([true, names.flatMap(name => [name, `${name}A`])]);
+});
+
 const goods: Record<string, string> = { LJ: '龙井茶', PE: '普洱茶', BC: '白茶' };
 test('the lines of an order are filled in one after the other, although they then tell other goods than the taught ones', async () => {
   const line = (at: number) =>

@@ -18,6 +18,8 @@ type Distinction = Pick<ElementLocator, 'anchors' | 'matchPolicy' | 'matchIndex'
 const maxTries = 6;
 /** A number such as CK20260003, SQ-2026-003, 2026-003 or that of a telephone, not a date or an amount. */
 const recordNumber = /^((?=(.*\d){4})[a-z]+[-\w]*\d|\d{9,}|\d{2,}-\d{3,})$/i;
+/** A day such as 12月29日（周二）. The same row tells another one next week. */
+const day = /^\d[\d\s年月日./-]*[(（]?(周|星期)\p{L}[)）]?$/u;
 const labels = 'a, td, th, h1, h2, h3, h4, h5, h6, strong, b, span, label, p, div';
 
 /** Lines that said nothing of their own when the user began to fill them in. What they say then belongs to that entry, such as the name for a code. */
@@ -93,7 +95,7 @@ function namesBy({ isSearched }: Reader) {
     /** A text that names a record, not its state, price or time. */
     isName(text: string | null): boolean {
       const name = text?.trim() ?? '';
-      return name.length <= 60 && (/\p{L}{2}|\d{5}/u.test(name) || recordNumber.test(name) || isSearched(name));
+      return name.length <= 60 && !day.test(name) && (/\p{L}{2}|\d{5}/u.test(name) || recordNumber.test(name) || isSearched(name));
     },
     /**
      * What the user has searched for names the record best, since each run searches for its own. A record's number tells it from others of the same
