@@ -130,8 +130,8 @@ test.for<[string, string, string]>([
   ],
   ...['', ' name=hours2'].map((name): [string, string, string] => [
     `a field${name} in the row of a day, in another week`,
-    `<table><tr><td>12月28日 周一<td><input name=hours1><tr><td>12月29日 周二<td><input${name} data-marked></table>`,
-    `<table><tr><td>1月4日 周一<td><input name=hours1><tr><td>1月5日 周二<td><input${name} data-marked></table>`,
+    `<table><tr><th>日期<th>工时<tr><td>12月28日 周一<td><input name=hours1><tr><td>12月29日 周二<td><input${name} data-marked></table>`,
+    `<table><tr><th>日期<th>工时<tr><td>1月4日 周一<td><input name=hours1><tr><td>1月5日 周二<td><input${name} data-marked></table>`,
   ]),
   [
     'the only field that is left of a form that counts them',

@@ -50,7 +50,8 @@ test.each(Object.entries(lists))('%s', async (_kind, draw) => {
 const save = `<button onclick="fetch('/do/' + [...document.querySelectorAll('input')].filter(one => one.value)
   .map(one => one.closest('tr').cells[0].textContent + one.value))">保存</button>`;
 /** The page calls its fields by their place in the list. */
-const prices = (shown: string[]) => rows(shown, name => `<td>${name}<td><input name="rows[${shown.indexOf(name)}].price">`) + save;
+const prices = (shown: string[]) =>
+  `<table><tr><th>姓名<th>单价${shown.map((name, at) => `<tr><td>${name}<td><input name="rows[${at}].price">`).join('')}</table>${save}`;
 
 test.each([false, true])(
   'a value arrives at its record after the page has counted its fields anew, asked about each click: %s',
