@@ -66,6 +66,13 @@ const boxes = (...names: string[]) =>
   `<table><tr>${names.map(name => `<td><input type=checkbox${name === '加急' ? ' data-marked' : ''}><td>${name}`).join('')}</table>`;
 const boxesInCells = (...names: string[]) =>
   `<table><tr>${names.map((name, at) => `<td><input type=checkbox name=f${at}${name.endsWith('加急') ? ' data-marked' : ''}> ${name}`).join('')}</table>`;
+/** A list of records whose controls are called by their place in it, with the marked one in that of 普洱. */
+const teas = (control: string, ...names: string[]) =>
+  `<table><tr><th>品名<th>单价<th>数量${names.map((name, at) => `<tr><td>${name}<td><input name="rows[${at}].price"><td>${control.replaceAll('N', `${at}`).replace('>', name === '普洱' ? ' data-marked>' : '>')}`).join('')}</table>`;
+const [taughtTeas, todaysTeas] = [
+  ['龙井', '普洱', '毛尖'],
+  ['红茶', '毛尖', '龙井', '普洱'],
+];
 const prices = '<p><input placeholder=最低价><input placeholder=最高价>';
 test.for<[string, string, string]>([
   [
@@ -106,6 +113,40 @@ test.for<[string, string, string]>([
     'a field that only a placeholder names',
     '<input placeholder=客户><input placeholder=请输入折扣 data-marked><input placeholder=备注>',
     '<input placeholder=客户><input placeholder=备注>',
+  ],
+  ...[
+    '<input name="rows[N].count">',
+    '<input id=countN>',
+    '<input type=checkbox name=selN>',
+    '<button id=delN><svg></svg></button>',
+  ].flatMap((control): [string, string, string][] => [
+    [`${control} in a record that has moved`, teas(control, ...taughtTeas), teas(control, ...todaysTeas)],
+    [`${control} in a record that is gone`, teas(control, ...taughtTeas), teas(control, '龙井', '毛尖')],
+  ]),
+  [
+    'a field in a counted row that has moved',
+    `<table><tr id=row1><td>龙井<td><input><td><input><tr id=row2><td>普洱<td><input><td>${marked}</table>`,
+    `<table><tr id=row1><td>普洱<td><input><td>${marked}<tr id=row2><td>龙井<td><input><td><input></table>`,
+  ],
+  ...['', ' name=hours2'].map((name): [string, string, string] => [
+    `a field${name} in the row of a day, in another week`,
+    `<table><tr><th>日期<th>工时<tr><td>12月28日 周一<td><input name=hours1><tr><td>12月29日 周二<td><input${name} data-marked></table>`,
+    `<table><tr><th>日期<th>工时<tr><td>1月4日 周一<td><input name=hours1><tr><td>1月5日 周二<td><input${name} data-marked></table>`,
+  ]),
+  [
+    'the only field that is left of a form that counts them',
+    '<div>客户：<input name=field1></div><div>折扣：<input name=field2 data-marked></div>',
+    '<div>备注：<input name=field2></div>',
+  ],
+  [
+    'a field that a form counts, after one that is new',
+    '<div>客户：<input name=field1></div><div>折扣：<input name=field2 data-marked></div>',
+    '<div>等级：<input name=field1></div><div>客户：<input name=field2></div><div>折扣：<input name=field3 data-marked></div>',
+  ],
+  [
+    'the only field of a page, with a number in its name',
+    '<b>龙井</b> <input name=count1 data-marked>',
+    '<b>普洱</b> <input name=count1 data-marked>',
   ],
   [
     'a field after one that is new',

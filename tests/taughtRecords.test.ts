@@ -1,7 +1,7 @@
-// A button that all records have is taught for one of them, in lists of different kinds. It must be pressed for this record or for none.
+// A button or field that all records have is taught for one of them, in lists of different kinds. It must be used for this record or for none.
 import { expect, test } from 'vitest';
 import { compileRecording } from '../standins/server/areas/browser/compileRecording';
-import { setUpTeaching } from './support/taughtPages';
+import { type Person, setUpTeaching } from './support/taughtPages';
 
 type Draw = (names: string[]) => string;
 const button = (name: string) => `<button onclick="fetch('/do/${name}')">通过</button>`;
@@ -45,4 +45,75 @@ test.each(Object.entries(lists))('%s', async (_kind, draw) => {
     const { result } = await replay(compileRecording(recording));
     expect([result.ok, pressed]).toEqual([expected.length > 0, expected]);
   }
+});
+
+const save = `<button onclick="fetch('/do/' + [...document.querySelectorAll('input')].filter(one => one.value)
+  .map(one => one.closest('tr').cells[0].textContent + one.value))">保存</button>`;
+/** The page calls its fields by their place in the list. */
+const prices = (shown: string[]) =>
+  `<table><tr><th>姓名<th>单价${shown.map((name, at) => `<tr><td>${name}<td><input name="rows[${at}].price">`).join('')}</table>${save}`;
+
+test.each([false, true])(
+  'a value arrives at its record after the page has counted its fields anew, asked about each click: %s',
+  async annotates => {
+    page = prices(names);
+    pressed = [];
+    const demonstrate = async ({ click, clickAs, type }: Person) => {
+      const press = (element: string) => (annotates ? clickAs('自动判断并继续', element) : click(element));
+      await press(`document.querySelectorAll('input')[1]`);
+      type('30');
+      await press(`document.querySelector('button')`);
+      await expect.poll(() => pressed).toEqual(['王小红30']);
+    };
+    const recording = await teach('/list', demonstrate, { annotates });
+    for (const [shown, expected] of [
+      [['钱一一', ...names], ['王小红30']],
+      [names.filter(name => name !== '王小红'), []],
+    ]) {
+      page = prices(shown);
+      pressed = [];
+      const { result } = await replay(compileRecording(recording));
+      expect([result.ok, pressed]).toEqual([expected.length > 0, expected]);
+    }
+  },
+);
+
+test('in a batch, a value arrives at each record, although the page counts its fields', async () => {
+  const field = (name: string) => `<input name="rows[${names.indexOf(name)}].grade" onchange="fetch('/do/${name}' + value)">`;
+  page = rows(names, name => `<td>${name}<td>${button(name)}<td>${field(name)}<td><input name="rows[${names.indexOf(name)}].note">`);
+  pressed = [];
+  const demonstrate = async ({ clickAs, answer, type, key }: Person) => {
+    await clickAs('点击', `document.querySelectorAll('button')[1]`);
+    await answer('按顺序处理当前页面全部');
+    await clickAs('自动判断并继续', `document.querySelectorAll('input')[2]`);
+    type('A');
+    key('Tab');
+    await expect.poll(() => pressed).toEqual(['王小红', '王小红A']);
+  };
+  const recording = await teach('/list', demonstrate, { annotates: true });
+  pressed = [];
+  const { result } = await replay(compileRecording(recording));
+  expect([result.ok, pressed]).toEqual([true, names.flatMap(name => [name, `${name}A`])]);
+});
+
+const goods: Record<string, string> = { LJ: '龙井茶', PE: '普洱茶', BC: '白茶' };
+test('the lines of an order are filled in one after the other, although they then tell other goods than the taught ones', async () => {
+  const line = (at: number) =>
+    `<td><input name="lines[${at}].code" onchange="closest('tr').cells[1].textContent = goods[value]"><td><td><input name="lines[${at}].count">`;
+  page = `<script>goods = ${JSON.stringify(goods)}</script>${rows(['0', '1', '2'], at => line(Number(at)))}
+    <button onclick="fetch('/do/' + [...document.querySelectorAll('input')].map(one => one.value))">保存</button>`;
+  pressed = [];
+  const recording = await teach('/order', async ({ click, type }) => {
+    for (const [at, text] of ['LJ', '5', 'PE', '3'].entries()) {
+      await click(`document.querySelectorAll('input')[${at}]`);
+      type(text);
+    }
+    await click(`document.querySelector('button')`);
+    await expect.poll(() => pressed).toEqual(['LJ,5,PE,3,,']);
+  });
+  pressed = [];
+  const spec = compileRecording(recording);
+  const steps = spec.steps.map(step => (step.value === 'PE' ? { ...step, value: 'BC' } : step));
+  const { result } = await replay({ ...spec, steps });
+  expect([result.ok, pressed]).toEqual([true, ['LJ,5,BC,3,,']]);
 });

@@ -104,7 +104,7 @@ export function noteIcons({ target, relatedTarget }: PointerEvent) {
 }
 
 /** Matches only elements with the same icon; empty for anything but a button, link or icon that consists of one icon. */
-function iconMark(element: Element): string {
+export function iconMark(element: Element): string {
   // The arrow of a list field may change while it opens.
   if (!element.matches(withIcon) || element.textContent?.trim()) return '';
   const icons = element.matches('svg') ? [element] : queryAll(element, 'svg, i[class]:empty, span[class*="icon"]:empty');
@@ -127,6 +127,27 @@ function iconMark(element: Element): string {
 
 /** The part of a selector that `iconMark` has made; empty if it has none. */
 export const iconMarkIn = (selector = '') => /(:has\((path|use|i|span)[.[].*\))$/.exec(selector)?.[1] ?? '';
+
+/** What a path begins with if that is an id or another attribute. */
+const namedStart = /^[\w-]*(?:#((?:\\.|[^\s>+~:.#[\]\\])+)|\[([\w-]+)="((?:\\.|[^"\\])*)"\])/;
+/** Longer numbers are ids. */
+const withoutCount = (name: string) => name.replace(/(?<!\d)\d{1,3}(?!\d)/g, '#');
+
+/**
+ * All that a path leads to, whatever the number in the name with which it begins: rows[1].qty and rows[2].qty, or the third cells of row1 and row2.
+ * Pages count their records and fields so. Empty for paths without such a number, and for those to the rows of a counted list.
+ */
+export function queryCounted(root: Root, path = ''): Element[] {
+  const [start = '', id = '', attribute = 'id', value = id] = namedStart.exec(path) ?? [];
+  const name = value.replace(/\\(.)/g, '$1');
+  const kind = withoutCount(name);
+  const rest = path.slice(start.length);
+  if (kind === name || / (tr|li)\b/.test(rest)) return [];
+  const page = root instanceof Element ? root.ownerDocument : root;
+  const starts = queryAll(page, `[${attribute}]`).filter(one => withoutCount(one.getAttribute(attribute) ?? '') === kind);
+  const found = rest ? starts.flatMap(one => queryAll(one, `:scope${rest}`)) : starts;
+  return found.filter(one => root.contains(one));
+}
 
 /** A selector that survives hover, open and selected states; unique where the page allows it. */
 export function cssPath(element: Element): string {

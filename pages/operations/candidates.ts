@@ -17,6 +17,7 @@ import {
   pathOfKind,
   poolFor,
   queryAll,
+  queryCounted,
   type Root,
   readDistance,
   tableRow,
@@ -135,9 +136,11 @@ function search(locator: Form, scope: Scope): Element[] {
 function holds(anchor: LocatorAnchor, locator: StepLocator, scope: Scope): (candidate: Element) => boolean {
   if (!anchor || typeof anchor !== 'object') return () => true;
   const { fallbacks: _fallbacks, anchors: _anchors, ...auxiliary } = (anchor.locator ?? anchor) as StepLocator;
-  const references = search(auxiliary, scope);
+  const text = auxiliary.domText || auxiliary.textStable || '';
+  // Another record may stand in the place of the one that had the text.
+  const references = search(text ? { ...auxiliary, xpath: undefined } : auxiliary, scope);
   // The text can be the field's own name, which tells another balance in each record.
-  const words = references.length ? '' : lastingWords(auxiliary.domText || auxiliary.textStable || '');
+  const words = references.length ? '' : lastingWords(text);
   if (words) return candidate => lastingWords(captionOf(candidate)) === words;
   const label = locator.labelText?.trim();
   // A checkbox's box and its caption, recorded as target and anchor, can both resolve to the same label.
@@ -150,10 +153,14 @@ function holds(anchor: LocatorAnchor, locator: StepLocator, scope: Scope): (cand
 }
 
 function searchByAnchors(locator: StepLocator, scope: Scope): Element[] {
-  const found = search(locator, scope);
-  if (!found.length || !locator.anchors?.length) return found;
-  const rules = locator.anchors.map(anchor => holds(anchor, locator, scope));
-  return found.filter(candidate => rules.every(rule => rule(candidate)));
+  const { anchors = [], css } = locator;
+  const rules = anchors.map(anchor => holds(anchor, locator, scope));
+  const isMeant = (candidate: Element) => rules.every(rule => rule(candidate));
+  const found = search(locator, scope).filter(isMeant);
+  const isInRecord = anchors.length > 0 || locator.scope === 'loopItem';
+  if (found.length || !isInRecord || readMeaning(locator).given) return found;
+  // The page has counted its records anew, but the anchor or the item tells which one is meant.
+  return usable(scope, queryCounted(scope.root, css), isMeant);
 }
 
 /** Whether somebody could type into an element now, although the calendar that it has opened may lie over it. */
@@ -280,7 +287,9 @@ function pickAmong(found: Element[], locator: StepLocator, root: Root): Pick {
       const entries = list.filter(isOpenedEntry);
       const isInRow = locator.anchors?.some(({ relation }) => relation === 'sameRow');
       const isOwn = (element: Element) => (isInRow && isInColumn(element, locator)) || isInAnchorsCard(element, list, locator, root);
-      const own = entries.length > 0 ? entries : list.filter(isOwn);
+      const counted = isInRow ? queryCounted(root, locator.css) : [];
+      const named = list.filter(element => counted.includes(element));
+      const own = entries.length > 0 ? entries : named.length === 1 ? named : list.filter(isOwn);
       return own.length === 1 ? hit(own[0]) : { status: 'ambiguous', element: list[0], count: list.length };
     }
   }

@@ -11,6 +11,7 @@ import {
   labelTextOf,
   nameBehindBox,
   queryAll,
+  queryCounted,
   type Root,
   tagOf,
   toggleControlOf,
@@ -90,25 +91,10 @@ function isOfRecord(text: string, field: Element, { anchors }: StepLocator): boo
   return isInRow || !!anchors?.some(({ locator }) => locator?.domText === text);
 }
 
-/** A path that ends in an id or name with a number. */
-const numberedName = /(#|\[(id|name)=)[^>]*\d[^>]*$/;
-/** Longer numbers are ids. */
-const withoutCount = (name: string) => name.replace(/(?<!\d)\d{1,3}(?!\d)/g, '#');
-
-/** Whether a page may only count its fields: others have the same id or name with another number, as in field1 and field2. */
-const isCounted = (field: Element) =>
-  ['id', 'name'].some(kind => {
-    const own = attributeOf(field, kind);
-    const counted = withoutCount(own);
-    return (
-      counted !== own &&
-      queryAll(field.ownerDocument, fields).some(one => one !== field && withoutCount(attributeOf(one, kind)) === counted)
-    );
-  });
-
 /** Whether a field was the only one of its kind when it was recorded, and still is. What is beside it needn't be its name then. */
 function isOnlyOne(field: Element, { css = '', caption, labelText, anchors, matchPolicy }: StepLocator): boolean {
-  if (labelText || anchors?.length || matchPolicy || css.includes(':nth-') || (numberedName.test(css) && isCounted(field))) return false;
+  if (labelText || anchors?.length || matchPolicy || css.includes(':nth-') || queryCounted(field.ownerDocument, css).length > 1)
+    return false;
   if (caption) {
     const words = lastingWords(captionOf(field));
     return (

@@ -18,7 +18,12 @@ type Distinction = Pick<ElementLocator, 'anchors' | 'matchPolicy' | 'matchIndex'
 const maxTries = 6;
 /** A number such as CK20260003, SQ-2026-003, 2026-003 or that of a telephone, not a date or an amount. */
 const recordNumber = /^((?=(.*\d){4})[a-z]+[-\w]*\d|\d{9,}|\d{2,}-\d{3,})$/i;
+/** A day such as 12月29日（周二）. The same row tells another one next week. */
+const day = /^\d[\d\s年月日./-]*[(（]?(周|星期)\p{L}[)）]?$/u;
 const labels = 'a, td, th, h1, h2, h3, h4, h5, h6, strong, b, span, label, p, div';
+
+/** Lines that said nothing of their own when the user began to fill them in. What they say then belongs to that entry, such as the name for a code. */
+const blankLines = new WeakSet<Element>();
 
 /**
  * Distinguishes an element from its duplicates without asking the user: by nearby text that moves with it when the page is re-sorted, else
@@ -26,16 +31,20 @@ const labels = 'a, td, th, h1, h2, h3, h4, h5, h6, strong, b, span, label, p, di
  */
 export function distinctionOf(element: Element, twins: Element[], reader: Reader): Distinction {
   if (!twins.length) return {};
-  const { locate } = reader;
+  const { locate, isSearched } = reader;
   const { isName, rankOf } = namesBy(reader);
   let own: Element = element;
   while (own.parentElement && !twins.some(twin => twin !== element && own.parentElement?.contains(twin))) own = own.parentElement;
+  const row = own.closest(tableRow);
+  const line = row && twins.some(twin => !row.contains(twin)) ? row : own;
+  const wasBlank = blankLines.has(line);
   const repeated = new Set([...twins.map(twin => twin.textContent), ...textsOfOthers(own, twins)]);
   // What contains a value changes with it.
   const isSteady = (one: Element) => !one.contains(element) || !showsValue(element);
   const neighbours = [own, ...partsOfRow(own).flatMap(part => queryAll(part, labels))].filter(one => {
     const text = one.textContent;
     const isOwn = isName(text) && !repeated.has(text) && !element.contains(one) && isSteady(one);
+    if (wasBlank && !isSearched(text?.trim() ?? '')) return false;
     return isOwn && one.childElementCount < 3 && isHitTestVisible(one);
   });
   // The text of the whole record changes with each of its parts and buttons, so it comes after texts of its kind.
@@ -45,7 +54,10 @@ export function distinctionOf(element: Element, twins: Element[], reader: Reader
     const anchor = anchorOf(element, neighbour, twins, locate(neighbour));
     if (anchor) return { anchors: [anchor] };
   }
-  return inItsRow(element, twins, reader) ?? { matchPolicy: 'nth', matchIndex: positionOf(element, twins, locate(element)) + 1 };
+  const inRow = wasBlank ? undefined : inItsRow(element, twins, reader);
+  if (inRow) return inRow;
+  if (!neighbours.length) blankLines.add(line);
+  return { matchPolicy: 'nth', matchIndex: positionOf(element, twins, locate(element)) + 1 };
 }
 
 const calendar = '[class*="date" i], [class*="calendar" i], [class*="picker" i]';
@@ -83,7 +95,7 @@ function namesBy({ isSearched }: Reader) {
     /** A text that names a record, not its state, price or time. */
     isName(text: string | null): boolean {
       const name = text?.trim() ?? '';
-      return name.length <= 60 && (/\p{L}{2}|\d{5}/u.test(name) || recordNumber.test(name) || isSearched(name));
+      return name.length <= 60 && !day.test(name) && (/\p{L}{2}|\d{5}/u.test(name) || recordNumber.test(name) || isSearched(name));
     },
     /**
      * What the user has searched for names the record best, since each run searches for its own. A record's number tells it from others of the same

@@ -9,6 +9,7 @@ import type { PageFocus } from './pageFocus';
 import { keepByPosition, repeatedItemOf } from './repeatedItem';
 import { questionOf, type ReviewState } from './reviewTexts';
 import type { RecorderSession } from './session';
+import { isToldByNumber } from './twins';
 
 interface Options {
   session: RecorderSession;
@@ -80,9 +81,13 @@ export function createDuplicates({ session, layers, focus, picking, onDropped }:
     reviewRepeatedElement(target: Question['target'], action: string, proceed: Question['proceed']) {
       const item = picksElement(action) ? repeatedItemOf(target.el, session) : null;
       if (!item || item.count < 2) return proceed(null);
-      // The fields of a form have captions; only those in records can be meant all together.
-      const anchors = isShownChoice(target.el) && !target.el.closest('tr, li') && session.describe(target.el).element?.anchors;
-      if (anchors) return proceed(iterationEvidence(item, false, anchors));
+      const { el } = target;
+      // The fields of a form have captions or names; only those in records can be meant all together.
+      const isNamed = isToldByNumber(el, session.locate(el));
+      const isInForm = isShownChoice(el) && !el.closest('tr, li');
+      const { anchors, matchIndex } = isNamed || isInForm ? (session.describe(el).element ?? {}) : {};
+      const place = matchIndex ? { ...item, matchedIndex: matchIndex - 1 } : item;
+      if (anchors || isNamed) return proceed(iterationEvidence(place, false, anchors, !!matchIndex));
       ask({ target, proceed }, { item, anchors: [], remainingCount: 0, auxiliaryError: false });
     },
     closeDuplicateReview,

@@ -1,20 +1,27 @@
 // An element's twins are the elements that its locator can't distinguish from it, such as the same button in every row of a table.
 import { type ElementLocator, pathInRecords } from '../../common/locator';
-import { countedAmong, queryAll, recorderDialect, roleOf, semanticCandidates, shownAmong } from '../locator';
+import { countedAmong, iconMark, queryAll, queryCounted, recorderDialect, roleOf, semanticCandidates, shownAmong } from '../locator';
 
 /** A label of this length may have been truncated. */
 const labelLimit = recorderDialect.labelLimit;
 const fields = 'textarea, select, input:not([type="button" i], [type="submit" i], [type="reset" i], [type="image" i]), [contenteditable]';
 
-/** Searches for the elements that a locator matches: by its meaning or, if that is empty, by its position in a list's records. */
+/** Searches for the elements that a locator matches: by its meaning or, if that is empty, by its path in the records of a list. */
 export function searchFor(element: Element, locator: ElementLocator): () => Element[] {
   const page = element.ownerDocument;
   const meaning = meaningOf(element, locator);
-  return () =>
-    meaning
-      ? semanticCandidates(meaning, recorderDialect, page)
-      : countedAmong(shownAmong(queryAll(page, pathInRecords(locator.cssSelector))));
+  const path = pathInRecords(locator.cssSelector);
+  function findByPath() {
+    const mark = iconMark(element);
+    const counted = queryCounted(page, path).filter(one => iconMark(one) === mark);
+    return countedAmong(shownAmong(counted.length ? counted : queryAll(page, path)));
+  }
+  return () => (meaning ? semanticCandidates(meaning, recorderDialect, page) : findByPath());
 }
+
+/** Whether only the number in a name tells an element from its twins, as in field1 and field2. */
+export const isToldByNumber = (element: Element, locator: ElementLocator | null) =>
+  !!locator && !meaningOf(element, locator) && queryCounted(element.ownerDocument, locator.cssSelector).length > 1;
 
 /** An element's twins, itself included; empty if there are no others. */
 export function twinsOf(element: Element, locator: ElementLocator | null): Element[] {
