@@ -144,8 +144,7 @@ export function labelTextOf(element: Element): string {
     const own = nameOnLine(element);
     const isRadio = element.matches('[type="radio" i]');
     const beside = isRadio && element.nextSibling?.nodeType === Node.TEXT_NODE ? element.nextSibling.textContent : '';
-    // What stands beside the only tick box of a line can be a record, or a question.
-    const name = ((isRadio || !own?.isAlone) && own?.name) || beside;
+    const name = ((isRadio || own?.isOfChoice) && own?.name) || beside;
     if (name?.trim()) return name;
   }
   return element.closest('td, th')?.closest('tr')?.querySelector('th')?.textContent ?? '';

@@ -43,6 +43,9 @@ function areSideBySide(one: Part, other: Part): boolean {
   return holdsCentre(here, there) || holdsCentre(there, here);
 }
 
+/** A line that goes on for longer isn't read any further. */
+const maxParts = 100;
+
 /** What follows a part on its line, in one direction, and what comes after that. */
 function partsBeside(start: Part, direction: 'previousNode' | 'nextNode'): { parts: Part[]; next?: Part } {
   const { body } = start.ownerDocument;
@@ -61,6 +64,7 @@ function partsBeside(start: Part, direction: 'previousNode' | 'nextNode'): { par
         !part.parentElement?.closest('label')?.control;
     if (!counts || !boxOfPart(part).width) continue;
     if ((isBroken || endsBlock(last, part) || endsBlock(part, last)) && !areSideBySide(last, part)) return { parts, next: part };
+    if (parts.length === maxParts) return { parts };
     parts.push(part);
     [last, isBroken] = [part, false];
   }
@@ -78,8 +82,8 @@ function isNamedAbove(above: Part | undefined, below: Part | undefined): boolean
 interface NameOnLine {
   name: string;
   isBehind: boolean;
-  /** Whether the line has no other field. It can be that of a record then. */
-  isAlone: boolean;
+  /** Whether it is the name of one of several choices. Another line can be that of a record. */
+  isOfChoice: boolean;
 }
 
 /**
@@ -90,8 +94,10 @@ export function nameOnLine(field: Element): NameOnLine | undefined {
   const before = partsBeside(field, 'previousNode');
   const after = partsBeside(field, 'nextNode');
   const parts = [...before.parts.reverse(), field, ...after.parts];
+  if (parts.length > maxParts) return { name: '', isBehind: true, isOfChoice: false };
   const inputs = parts.filter(isElement);
   const isAlone = inputs.length === 1;
+  const isOfChoice = inputs.filter(one => one.matches(toggle)).length > 1;
   const endsWithText = isText(parts.at(-1));
   const textsIn = (some: Part[]) => some.filter(isText).map(text => text.textContent ?? '');
   const texts = textsIn(parts);
@@ -103,13 +109,15 @@ export function nameOnLine(field: Element): NameOnLine | undefined {
   if (!texts.length || names.length !== inputs.length) {
     // The text before a field is its neighbour's name here.
     const isUnclear = !isAlone && isElement(parts[0]) && endsWithText;
-    return isUnclear ? { name: '', isBehind: true, isAlone } : undefined;
+    return isUnclear ? { name: '', isBehind: true, isOfChoice } : undefined;
   }
   const place = inputs.indexOf(field);
   const textsBehind = textsIn(after.parts);
   const isBehind = textsBehind.length > 0 && namesIn(textsBehind).length === inputs.length - place;
+  // A record begins with the box that selects it: its name is before its fields, and their units behind them.
+  if (isBehind && inputs[0].matches(toggle) && !field.matches(toggle)) return undefined;
   // Behind a row's field are its data where the columns have headers.
   if (isBehind && tableWithHeaders(field)?.querySelector('th + th')) return undefined;
   if (isBehind && isAlone && !field.matches('[type="radio" i]') && isNamedAbove(before.next, after.next)) return undefined;
-  return { name: names[place].replace(/^.*[:：](?=.*\p{L})/su, ''), isBehind, isAlone };
+  return { name: names[place].replace(/^.*[:：](?=.*\p{L})/su, ''), isBehind, isOfChoice };
 }
