@@ -250,6 +250,7 @@ const captions: [what: string, html: string, caption?: string][] = [
     '性别',
   ],
   ['its record, which begins with a tick box, not the unit behind it', '<input type=checkbox> 龙井 <input id=t> 元', '龙井'],
+  ['none, if it says what it takes, and a hint is behind it', '<input id=t placeholder=请输入手机号> 用于接收通知'],
   ['none, if another field is between', '地区 <input><input id=t placeholder=市>'],
   ['none, if the text is what another list shows', '<div tabindex=0>绿茶</div><input id=t placeholder=搜索商品>'],
   ['none, for a button', '数量 <input><button id=t>删除</button>'],

@@ -1,4 +1,4 @@
-import { namesInLine } from '../../common/skill/fieldName';
+import { namesInLine, subjectOf } from '../../common/skill/fieldName';
 import { isElement } from './paths';
 import { boxOf } from './readOnce';
 
@@ -114,6 +114,8 @@ export function nameOnLine(field: Element): NameOnLine | undefined {
   const place = inputs.indexOf(field);
   const textsBehind = textsIn(after.parts);
   const isBehind = textsBehind.length > 0 && namesIn(textsBehind).length === inputs.length - place;
+  // What stands behind a field that says by itself what it takes is a hint.
+  if (isBehind && /\p{L}/u.test(subjectOf(field.getAttribute('placeholder')) + (field.getAttribute('aria-label') ?? ''))) return undefined;
   // A record begins with the box that selects it: its name is before its fields, and their units behind them.
   if (isBehind && inputs[0].matches(toggle) && !field.matches(toggle)) return undefined;
   // Behind a row's field are its data where the columns have headers.
