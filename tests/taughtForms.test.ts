@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright';
 import { expect } from 'vitest';
 import type { ElementLocator } from '../common/locator';
+import type { StepLocator } from '../common/skill/pageOperations';
 import { isField, toStepLocator } from '../standins/server/areas/browser/stepLocator';
 import { bundleModule } from './support/bundle';
 import { test } from './support/page';
@@ -14,8 +15,8 @@ async function findAgain(page: Page, taught: string, today: string): Promise<str
     await page.evaluate(script);
   };
   await open(taught);
-  const { element, caption } = await page.evaluate<{ element: ElementLocator; caption?: string }>('taught.recordMarked()');
-  const locator = { ...toStepLocator(element, isField(element) ? 'fill' : 'act'), caption };
+  const { element, called } = await page.evaluate<{ element: ElementLocator; called: StepLocator }>('taught.recordMarked()');
+  const locator = { ...toStepLocator(element, isField(element) ? 'fill' : 'act'), ...called };
   await open(today);
   return page.evaluate(`taught.findMarked(${JSON.stringify(locator)})`);
 }
@@ -26,6 +27,15 @@ const drawn: Record<string, (fields: Field[]) => string> = {
   'texts before them': fields => fields.map(({ name, mark }) => `<div>${name}：<input${mark}></div>`).join(''),
   'names that only count them': fields => fields.map(({ name, mark }, at) => `<div>${name}：<input name=f${at + 1}${mark}></div>`).join(''),
   'the cells before theirs': fields => `<table><tr>${fields.map(({ name, mark }) => `<td>${name}<td><input${mark}>`).join('')}</table>`,
+  'texts behind them': fields => fields.map(({ name, mark }, at) => `<div><input name=f${at + 1}${mark}> ${name}</div>`).join(''),
+  'texts behind them, on one line': fields =>
+    `<p>${fields.map(({ name, mark }, at) => `<input name=f${at + 1}${mark}> ${name}`).join(' ')}`,
+  'the cells behind theirs': fields =>
+    `<table>${fields.map(({ name, mark }, at) => `<tr><td><input name=f${at + 1}${mark}><td>${name}`).join('')}</table>`,
+  'texts before radio buttons': fields =>
+    `<p>${fields.map(({ name, mark }, at) => `${name} <input type=radio name=r id=r${at + 1}${mark}>`).join(' ')}`,
+  'texts behind radio buttons': fields =>
+    fields.map(({ name, mark }, at) => `<div><input type=radio name=r id=r${at + 1}${mark}> ${name}</div>`).join(''),
   'the headers of their columns': fields =>
     `<table><tr>${fields.map(({ name }) => `<th>${name}`).join('')}<tr>${fields.map(({ mark }) => `<td><input${mark}>`).join('')}</table>`,
   'labels on check boxes': fields => fields.map(({ name, mark }) => `<label><input type=checkbox${mark}>${name}</label>`).join(''),
@@ -155,4 +165,21 @@ test.for<[string, string, string]>([
   ],
 ])('%s', async ([, taught, today], { page }) => {
   expect(await findAgain(page, taught, today)).toBe(today.includes('data-marked') ? 'marked' : 'nothing');
+});
+
+test.for<[string, StepLocator, string]>([
+  [
+    'a text field after the name of the one before it',
+    { css: '[name=f2]', caption: '客户' },
+    '<input name=f1> 客户 <input name=f2 data-marked> 金额',
+  ],
+  [
+    'a radio button before the name of the next',
+    { tag: 'input', labelText: '女', css: '#r1', fallbacks: [{ tag: 'input', labelText: '女' }] },
+    '男 <input type=radio id=r1 data-marked> 女 <input type=radio id=r2>',
+  ],
+])('an older task that calls a field by its neighbour’s name still finds it: %s', async ([, locator, html], { page }) => {
+  await page.setContent(`<!doctype html><p>${html}`);
+  await page.evaluate(await bundleModule(join(__dirname, 'support/taughtElements.ts'), 'taught'));
+  expect(await page.evaluate(`taught.findMarked(${JSON.stringify(locator)})`)).toBe('marked');
 });

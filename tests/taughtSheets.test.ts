@@ -54,7 +54,7 @@ const forms: TaughtForm[] = [
     unused: ['加急'],
   },
   {
-    name: 'tick boxes whose names touch each other take no value that is meant for a neighbour',
+    name: 'tick boxes whose names touch each other',
     fields: `<p>服务：${['加急', '含税', '开票'].map(name => `<input type=checkbox name=${name} value=${name}>${name}`).join('')}</p>收货人 <input name=receiver>`,
     async teach({ click, type }) {
       for (const name of ['含税', '开票']) await click(fieldOf(name));
@@ -62,8 +62,7 @@ const forms: TaughtForm[] = [
       type('Acme');
     },
     sheet: '含税\t开票\t收货人\n否\t是\t林晓\n是\t否\t王敏',
-    sent: ['含税/开票/林晓', '含税/开票/王敏'],
-    unused: ['含税', '开票'],
+    sent: ['开票/林晓', '含税/王敏'],
   },
   {
     name: 'tick boxes with their names in the cells behind them',

@@ -1,7 +1,7 @@
 import type { UiSnapshot } from '../locator';
 import { isInCalendar, isListEntry, recordedKinds } from '../locator/listEntries';
 import { inFormOf } from './dateForm';
-import { shownNameOf } from './fieldName';
+import { calledAs, shownNameOf } from './fieldName';
 import { indexSteps } from './run';
 import type { BrowserSkillSpec, BrowserSkillStep, ParamDefinition, Variables } from './spec';
 import { hasPlaceholder, recordOf, textOf } from './values';
@@ -110,7 +110,7 @@ const findCalendar: Finder = ([field, ...others], name) => {
   // A button that shows the date takes no typed one either.
   if (field.ui?.readOnly || field.locator?.tag === 'button') return { changes: {}, length: days.length + 1 };
   const [first, ...unused] = days;
-  const locator = { ...field.locator, caption: field.ui?.caption };
+  const locator = { ...field.locator, ...calledAs(field) };
   return {
     definition: { choice: 'date' },
     changes: {

@@ -1,4 +1,5 @@
 import type { ElementLocator, UiSnapshot } from '../locator';
+import type { StepLocator } from './pageOperations';
 import { isRecord, listOf, recordOf, textOf } from './values';
 
 const asName = (text: unknown) =>
@@ -31,11 +32,12 @@ const [maxSiblings, maxLine] = [6, 60];
 const pathOf = ({ xpath, fallbacks }: Partial<ElementLocator>) => xpath ?? recordOf<ElementLocator>(listOf(fallbacks).at(-1)).xpath ?? '';
 
 /**
- * The name of a recorded tick box that shares its line with others: the caption that the recorder finds is that of the box before it. Empty if the
- * names can't be told apart, undefined for any other field.
+ * The name of a tick box in an older recording, which shares its line with others: its caption there is that of the box before it. Empty if the names
+ * can't be told apart, undefined for any other field.
  */
-export function nameOfBox(field: Partial<ElementLocator> = {}, ui?: Partial<UiSnapshot> | null): string | undefined {
-  const { inputType, siblings, ancestors } = ui ?? {};
+function nameOfBox(field: Partial<ElementLocator> = {}, ui?: Partial<UiSnapshot> | null): string | undefined {
+  const { inputType, siblings, ancestors, otherSide } = ui ?? {};
+  if (otherSide) return undefined;
   const around = listOf(siblings).map(one => recordOf(one));
   const inputs = around.filter(({ tag, w }) => tag === 'input' && w !== 0);
   const line = textOf(recordOf(listOf(ancestors)[0]).text);
@@ -46,6 +48,19 @@ export function nameOfBox(field: Partial<ElementLocator> = {}, ui?: Partial<UiSn
   const isComplete = isCut ? names.length >= inputs.length : names.length === inputs.length;
   const place = target.isTarget ? inputs.indexOf(target) : Number(/\/input\[(\d+)\]$/.exec(pathOf(field))?.[1]) - 1;
   return (isComplete && names[place]) || '';
+}
+
+/** What a run is told of the name that a field had on the page. */
+export function calledAs({
+  locator,
+  ui,
+}: {
+  locator?: StepLocator;
+  ui?: Partial<UiSnapshot> | null;
+}): Pick<StepLocator, 'caption' | 'otherSide'> {
+  const ownName = nameOfBox(locator, ui);
+  const caption = ownName ?? ui?.caption;
+  return { ...(caption && { caption }), ...((ownName || ui?.otherSide) && { otherSide: true }) };
 }
 
 const isCaption = (text: string) => /\p{L}/u.test(text) && text.length <= 20;

@@ -9,6 +9,8 @@ export interface StepLocator extends Partial<ElementLocator> {
   foundBy?: { typed: string; taught: string };
   /** What the user reads beside the field, or the question that a radio button answers: tells it from others that are alike. */
   caption?: string;
+  /** Whether caption and label were read on the other side of the field, see `UiSnapshot`. */
+  otherSide?: true;
 }
 
 /** The repeated items of a list. */

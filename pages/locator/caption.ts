@@ -1,23 +1,17 @@
-import { namesInLine, subjectOf } from '../../common/skill/fieldName';
-import { isDrawnSwitch, isToggle, labelTextOf, nameBehindBox, renderedTextOf, toggleControlOf } from './controls';
+import { subjectOf } from '../../common/skill/fieldName';
+import { bareNameOf, isDrawnSwitch, isToggle, labelTextOf, toggleControlOf } from './controls';
 import { compactText } from './dialect';
+import { columnHeader, fieldControl, heading, notCaption, tableWithHeaders } from './nameOnLine';
 import { isElement, queryAll } from './paths';
 import { boxOf } from './readOnce';
 import { isShown } from './visibility';
 
-const control =
-  'textarea, select, [contenteditable=""], [contenteditable="true"], input:not([type="hidden" i], [type="button" i], [type="submit" i], [type="reset" i], [type="image" i])';
 const radios = 'input[type="radio" i], [role="radio"]';
 const inline = 'label, span, b, strong, em, i, u, font, small';
 /** Fields that a page draws itself. */
 const drawnField = '[tabindex="0"], [role="combobox"], [role="listbox"]';
-/** Their texts name something else than a field. */
-const notCaption = 'button, [role="button"], a[href], select, textarea, script, style, [role="option"], [role="alert"]';
-const heading = 'h1, h2, h3, h4, h5, h6, legend, [role="heading"]';
 const labelElement = 'label, [class*="label" i]';
-const columnHeader = 'th, [role="columnheader"]';
 const cell = 'td, [role="cell"], [role="gridcell"]';
-const tablePart = /table|grid|scroll/i;
 const maxLevels = 4;
 const maxLength = 20;
 /** How far above a field its caption may be. */
@@ -38,8 +32,8 @@ function fieldAround(element: Element): { box: Element; input: Element } | undef
   let box: Element | null = element;
   // The only field of a page surrounds nothing.
   for (let level = 0; box && box !== box.ownerDocument.body && level <= maxLevels; level++, box = box.parentElement) {
-    if (box.matches(control)) return { box, input: box };
-    const [input, ...others] = queryAll(box, control);
+    if (box.matches(fieldControl)) return { box, input: box };
+    const [input, ...others] = queryAll(box, fieldControl);
     if (input) return others.length ? undefined : { box, input };
     if (box.matches('td, th, tr, li, form')) return undefined;
   }
@@ -48,7 +42,7 @@ function fieldAround(element: Element): { box: Element; input: Element } | undef
 
 /** The field that a click on an element has entered: libraries put icons and frames around it. */
 export function enteredField(element: Element): HTMLElement {
-  const isOwn = element.matches(`${control}, [tabindex]`) || (element as HTMLElement).isContentEditable;
+  const isOwn = element.matches(`${fieldControl}, [tabindex]`) || (element as HTMLElement).isContentEditable;
   return ((!isOwn && fieldAround(element)?.input) || element) as HTMLElement;
 }
 
@@ -97,7 +91,7 @@ function textBefore(start: Element, field: Element, within: Element): string {
   const range = page.createRange();
   for (let node = walker.previousNode(); node; node = walker.previousNode()) {
     if (isElement(node)) {
-      if (node.matches(control) && isShown(node)) return '';
+      if (node.matches(fieldControl) && isShown(node)) return '';
       continue;
     }
     let holder = node.parentElement;
@@ -113,48 +107,33 @@ function textBefore(start: Element, field: Element, within: Element): string {
   return '';
 }
 
-/** The header over a cell, which in many libraries belongs to a table of its own. */
+/** The header over a cell. */
 function headerOver(place: Element): string {
   const { left, width, top } = place.getBoundingClientRect();
   const x = left + width / 2;
-  let table = place.closest('table, [role="grid"], [role="table"]');
-  while (table && !table.querySelector(columnHeader) && tablePart.test(table.parentElement?.className ?? '')) table = table.parentElement;
-  const headers = queryAll(table ?? place, columnHeader).filter(header => {
+  const headers = queryAll(tableWithHeaders(place) ?? place, columnHeader).filter(header => {
     const box = header.getBoundingClientRect();
     return box.left <= x && box.right > x && box.bottom <= top + tolerance && isShown(header);
   });
   return headers.at(-1)?.textContent ?? '';
 }
 
-/**
- * The name of a tick box without a label, where an old page writes names on its line: one for each box, all before or all behind them. Empty if they
- * can't be told apart.
- */
-function nameOnLine(box: Element): { name: string; isShared: boolean } {
-  const line = box.parentElement ?? box;
-  const inputs = queryAll(line, ':scope > input:not([type="hidden" i])');
-  const text = renderedTextOf(line).trim();
-  const names = namesInLine(text);
-  return { name: names.length === inputs.length ? names[inputs.indexOf(box)] : '', isShared: text !== '' && inputs.length > 1 };
-}
-
 /** The name of a field as the user reads it: its label, the text beside it or, in a table, its column's header. Empty if it has none. */
 export function captionOf(element: Element): string {
   const field = fieldAround(element);
   if (!field) return '';
-  // Tasks are stored whose captions are the text before the box: that is another box's name, which must not lead a run there.
-  if (nameBehindBox(field.input)) return '';
   const isRadio = field.input.matches(radios);
   // A radio button's own label is one of the values. A drawn check box holds its label.
   const ownText = isToggle(field.box) && !isDrawnSwitch(field.box) ? field.box.textContent : '';
   const label = isRadio ? '' : asCaption(labelTextOf(field.input) || (ownText ?? ''));
   if (label) return label;
-  const onLine = element.matches('input[type="checkbox" i]') && !labelTextOf(element) ? nameOnLine(element) : undefined;
-  if (onLine?.isShared) return onLine.name;
   const start = isRadio ? firstChoice(field.input) : field.box;
+  const own = bareNameOf(field.input);
+  if (own && !isRadio && (own.isBehind || isToggle(field.input))) return asCaption(own.name);
   const textIn = (within: Element) => asCaption(textBefore(start, isShown(start) ? start : field.box, within));
   const ownCell = start.closest(cell);
   const { body } = start.ownerDocument;
-  const beside = (ownCell && (textIn(ownCell) || asCaption(headerOver(ownCell)))) || textIn(body);
-  return beside || (onLine?.name ?? '');
+  const caption = (ownCell && (textIn(ownCell) || asCaption(headerOver(ownCell)))) || textIn(body);
+  // The first answer stands there too, perhaps behind the question: 性别：男.
+  return isRadio && own && !own.isBehind ? (/^(.+?)\s*[:：]/.exec(caption)?.[1] ?? '') : caption;
 }

@@ -1,3 +1,4 @@
+import { nameOnLine } from './nameOnLine';
 import { isElement } from './paths';
 
 const toggleInput = 'input[type="checkbox" i], input[type="radio" i]';
@@ -115,40 +116,8 @@ export function checkedStateOf(element: unknown): boolean | null {
   return state === 'true' || (state === 'false' ? false : null);
 }
 
-/** The names of a row's tick boxes, where each stands behind its box in a cell of their own. */
-function namesInOwnCells(cells: HTMLTableCellElement[]): Map<Element, string> {
-  const named = cells.flatMap(cell => {
-    const [box, ...others] = cell.querySelectorAll('a, button, input, select, textarea');
-    const text = cell.textContent?.trim() ?? '';
-    const isFirst = cell.firstElementChild === box && !box?.previousSibling?.textContent?.trim();
-    return text && isFirst && others.length === 0 && box?.matches('input[type="checkbox" i]') ? [[box, text] as const] : [];
-  });
-  return new Map(new Set(named.map(([, text]) => text)).size === named.length ? named : []);
-}
-
-/**
- * The name of a tick box without a label, where an old page writes the names of a row's boxes behind them, into their cells or the next: the text
- * before a box is then its neighbour's. Empty for any other element.
- */
-export function nameBehindBox(element: Element, minBoxes = 2): string {
-  const isBare = element.matches('td > input[type="checkbox" i]') && !(element as HTMLInputElement).labels?.length;
-  const row = isBare ? element.closest('tr') : null;
-  const cells = Array.from(row?.cells ?? []).filter(cell => cell.firstElementChild || cell.textContent?.trim());
-  const ownNames = namesInOwnCells(cells);
-  if (ownNames.size >= minBoxes && ownNames.has(element) && !row?.closest('table')?.querySelector('th + th'))
-    return ownNames.get(element) ?? '';
-  const isBox = (cell?: Element) => !!cell?.querySelector('input[type="checkbox" i]') && !cell.textContent?.trim();
-  const isName = (cell?: Element) => !!cell?.textContent?.trim() && !cell.querySelector('a, button, input, select, textarea');
-  // The first text can be a heading for all.
-  const isInPair = (cell: Element, place: number) =>
-    isBox(cell) ? isName(cells[place + 1]) : place === 0 || !isName(cell) || isBox(cells[place - 1]);
-  if (cells.filter(isBox).length < minBoxes || !cells.every(isInPair)) return '';
-  const hasHeaders = row?.closest('table')?.querySelector('th + th'); // the next cell is data then
-  return hasHeaders ? '' : (cells[cells.findIndex(cell => cell.contains(element)) + 1]?.textContent ?? '');
-}
-
-/** The text that labels an element: its labels, what it is labelled by, the label around it, or its row's header. */
-export function labelTextOf(element: Element): string {
+/** The text that a page ties to an element: its labels, what it is labelled by, or the label around it. */
+function tiedLabelOf(element: Element): string {
   const page = element.ownerDocument;
   const { labels } = element as HTMLInputElement;
   if (labels?.length) return Array.from(labels, label => label.textContent ?? '').join(' ');
@@ -160,11 +129,34 @@ export function labelTextOf(element: Element): string {
   if (named.trim()) return named;
   const label =
     (element.id && Array.from(page.querySelectorAll('label')).find(one => one.htmlFor === element.id)) || element.closest('label');
-  if (label) return label.textContent ?? '';
-  // Old pages write the answer beside its radio button.
-  const beside = element.matches('input[type="radio" i]') ? element.nextSibling : null;
-  if (beside?.nodeType === Node.TEXT_NODE && beside.textContent?.trim()) return beside.textContent;
-  return nameBehindBox(element) || (element.closest('td, th')?.closest('tr')?.querySelector('th')?.textContent ?? '');
+  return label?.textContent ?? '';
+}
+
+/** The name of a field without a label, see `nameOnLine`. */
+export const bareNameOf = (element: Element) =>
+  element.matches('input, select, textarea') && !tiedLabelOf(element) ? nameOnLine(element) : undefined;
+
+/** The text that labels an element: what the page ties to it, the name beside a tick box or radio button, or its row's header. */
+export function labelTextOf(element: Element): string {
+  const label = tiedLabelOf(element);
+  if (label) return label;
+  if (element.matches(toggleInput)) {
+    const own = nameOnLine(element);
+    const isRadio = element.matches('[type="radio" i]');
+    const beside = isRadio && element.nextSibling?.nodeType === Node.TEXT_NODE ? element.nextSibling.textContent : '';
+    const name = ((isRadio || own?.isOfChoice) && own?.name) || beside;
+    if (name?.trim()) return name;
+  }
+  return element.closest('td, th')?.closest('tr')?.querySelector('th')?.textContent ?? '';
+}
+
+/**
+ * Whether the name of a field without a label stands where older recordings don't look for it: behind it, or before a radio button. What they call it
+ * is then its neighbour's name.
+ */
+export function isNamedOnOtherSide(element: Element): boolean {
+  const own = bareNameOf(element);
+  return !!own && own.isBehind !== element.matches('[type="radio" i]');
 }
 
 /** The role that a page states for an element or for the unseen control that it stands for; often none. */

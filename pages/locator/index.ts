@@ -8,6 +8,7 @@ export * from './fixedColumns';
 export * from './listEntries';
 export * from './loaders';
 export * from './matching';
+export * from './nameOnLine';
 export * from './notices';
 export * from './paths';
 export * from './readOnce';

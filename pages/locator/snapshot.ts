@@ -1,6 +1,6 @@
 import type { ContainerBrief, ElementBrief, UiSnapshot } from '../../common/locator';
 import { captionOf, enteredField } from './caption';
-import { isToggle, renderedTextOf, roleOf, toggleControlOf } from './controls';
+import { isNamedOnOtherSide, isToggle, renderedTextOf, roleOf, toggleControlOf } from './controls';
 import { clip } from './dialect';
 import { idOf, isElement, queryAll, roundedBox, tagOf } from './paths';
 import { deriveItemSelector } from './repeatedItems';
@@ -143,6 +143,7 @@ export function uiSnapshot(target: unknown, twins?: Element[]): UiSnapshot | nul
     return {
       ...head,
       ...(caption && { caption }),
+      ...(isNamedOnOtherSide(toggle || enteredField(target)) && { otherSide: true as const }),
       ...(inputType && { inputType }),
       ...((enteredField(target) as HTMLInputElement).readOnly && { readOnly: true as const }),
       inDialog: [target, ...ancestorsOf(target, 11)].some(isDialogLike),

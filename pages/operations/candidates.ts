@@ -8,6 +8,7 @@ import {
   innermost,
   isElement,
   isHitTestVisible,
+  isNamedOnOtherSide,
   isOpenedEntry,
   isReachable,
   isShown,
@@ -176,18 +177,28 @@ export function candidates(locator: Form, root: Root): Element[] {
   return found.length || locator.domText || locator.text ? found : searchAmong(isShownOrIcon);
 }
 
+/** Drops the names of an older task that may be those of its field's neighbours, see `UiSnapshot.otherSide`. */
+function withoutWrongNames({ caption, labelText, otherSide, css = '' }: StepLocator, root: Root): StepLocator {
+  const isNamed = !otherSide && (caption || labelText);
+  const misnamed = isNamed ? withRoot(root, css).find(isNamedOnOtherSide) : undefined;
+  if (!misnamed) return {};
+  return { caption: undefined, ...(misnamed.matches('[type="radio" i]') && { labelText: undefined }) };
+}
+
 /** The locator itself, then its fallbacks, each with the place in which the locator is looked for. */
-function* formsOf({ fallbacks, ...primary }: StepLocator): Generator<Form> {
+function* formsOf({ fallbacks, ...recorded }: StepLocator, root: Root): Generator<Form> {
+  const unnamed = withoutWrongNames(recorded, root);
+  const primary = { ...recorded, ...unnamed };
   yield primary;
   const { matchPolicy, matchIndex, scope, inFrame, frameUrl, anchors } = primary;
   for (const fallback of Array.isArray(fallbacks) ? fallbacks : [])
     if (fallback && typeof fallback === 'object')
-      yield { matchPolicy, matchIndex, scope, inFrame, frameUrl, ...fallback, fallbacks: undefined, anchors, taught: primary };
+      yield { matchPolicy, matchIndex, scope, inFrame, frameUrl, ...fallback, ...unnamed, fallbacks: undefined, anchors, taught: primary };
 }
 
 /** The elements that match a locator or, if there are none, the first of its fallbacks that finds any. */
 export function candidatesOfAnyForm(locator: StepLocator, root: Root): Element[] {
-  for (const form of formsOf(locator)) {
+  for (const form of formsOf(locator, root)) {
     const found = candidates(form, root);
     if (found.length) return found;
   }
@@ -298,7 +309,7 @@ function pickAmong(found: Element[], locator: StepLocator, root: Root): Pick {
 /** One target, by the locator itself or by the first of its fallbacks that finds one. */
 export function pick(locator: StepLocator | null | undefined, root: Root): Pick {
   let kept: Pick = { status: 'miss' };
-  for (const form of formsOf(locator ?? {})) {
+  for (const form of formsOf(locator ?? {}, root)) {
     const result = pickSingle(form, root);
     if (result.status === 'hit') return result;
     if (!form.taught || (kept.status === 'miss' && result.status === 'ambiguous')) kept = result;

@@ -59,7 +59,7 @@ describe('a target', () => {
         .split(' ')
         .map((name, place) => `<input type=checkbox id=box${place}>${name} `)
         .join('')}</p>`,
-      { css: 'input:nth-of-type(1)', caption: '加急' },
+      { css: 'input:nth-of-type(1)', caption: '加急', otherSide: true },
       expected,
     ]),
     ['an anchor in the row selects the target', list + decoys, { ...claim, anchors: [rowAnchor('主播丙')] }, 'b2'],

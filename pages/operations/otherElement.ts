@@ -1,6 +1,7 @@
 import { lastingWords } from '../../common/skill/fieldName';
 import type { StepLocator } from '../../common/skill/pageOperations';
 import {
+  bareNameOf,
   captionOf,
   compactText,
   contentOf,
@@ -9,7 +10,6 @@ import {
   isShown,
   isToggle,
   labelTextOf,
-  nameBehindBox,
   queryAll,
   queryCounted,
   type Root,
@@ -70,7 +70,7 @@ export const fields = 'input, select, textarea';
 
 /** What a page calls a field, by what was recorded of it. */
 const nameOf = {
-  labelText: (field: Element) => labelTextOf((isToggle(field) && toggleControlOf(field)) || enteredField(field)) || nameBehindBox(field, 1),
+  labelText: (field: Element) => labelTextOf((isToggle(field) && toggleControlOf(field)) || enteredField(field)),
   caption: captionOf,
   ariaLabel: (field: Element) => attributeOf(field, 'aria-label'),
   placeholder: (field: Element) => attributeOf(field, 'placeholder'),
@@ -84,7 +84,7 @@ function differs(one: string, other: string): boolean {
 
 /** Whether a text beside a field is what its record says, such as a grade behind the name. In a form, the name of each field is before it. */
 function isOfRecord(text: string, field: Element, { anchors }: StepLocator): boolean {
-  if (text === nameBehindBox(field, 1)) return false;
+  if (bareNameOf(field)?.isBehind) return false;
   const cells = Array.from(field.closest('td')?.parentElement?.children ?? []);
   const isForm = cells.every((cell, place) => (cell.querySelector(`${fields}, button, a`) !== null) === (place % 2 === 1));
   const isInRow = !isForm && cells.some(cell => compactText(cell.textContent) === text);

@@ -82,9 +82,9 @@ export function shrinkToFit(recording: Recording, log: (message: string) => void
       if (stage === 'ui') {
         // Without its caption, a field would be called by its internal name; the rest tells what a sheet can't enter, and how the site has accepted
         // the step.
-        const { caption, inputType, readOnly, doubleClick, accepted } = step.ui ?? {};
+        const { caption, otherSide, inputType, readOnly, doubleClick, accepted } = step.ui ?? {};
         const isKept = caption || inputType || readOnly || doubleClick || accepted;
-        if (isKept) step.ui = { caption, inputType, readOnly, doubleClick, accepted } as RecordedStep['ui'];
+        if (isKept) step.ui = { caption, otherSide, inputType, readOnly, doubleClick, accepted } as RecordedStep['ui'];
         else delete step.ui;
       } else if (step.ui) delete step.ui[stage as keyof typeof step.ui];
     }

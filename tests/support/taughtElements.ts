@@ -1,6 +1,7 @@
 // The page code for the tests of taught steps: the recorder's locator builder and the runner's element lookup.
 import type { ElementLocator } from '../../common/locator';
 import type { RecorderPageApi } from '../../common/recording';
+import { calledAs } from '../../common/skill/fieldName';
 import type { StepLocator } from '../../common/skill/pageOperations';
 import { isHitTestVisible, recordedElement } from '../../pages/locator';
 import { candidatesOfAnyForm, pick } from '../../pages/operations/candidates';
@@ -23,9 +24,9 @@ export function recordAll(max: number): { index: number; element: ElementLocator
 const marked = '[data-marked]';
 
 /** What a step on the marked element records of it, with the name that the user reads beside it. */
-export function recordMarked(): { element: ElementLocator; caption?: string } {
+export function recordMarked(): { element: ElementLocator; called: Pick<StepLocator, 'caption' | 'otherSide'> } {
   const { element, ui } = session.describe(document.querySelector(marked) as Element);
-  return { element: element as ElementLocator, ...(ui?.caption && { caption: ui.caption }) };
+  return { element: element as ElementLocator, called: calledAs({ locator: element ?? {}, ui }) };
 }
 
 /** Whether a locator finds the marked element, nothing, or another element, which is then named. */

@@ -1,5 +1,5 @@
 import type { WebContents } from 'electron';
-import { nameOfBox } from '../../../common/skill/fieldName';
+import { calledAs } from '../../../common/skill/fieldName';
 import { toFieldDate } from '../../../common/skill/notation';
 import type { ActionResult, LoadingState, StepLocator } from '../../../common/skill/pageOperations';
 import type { TraceEntry } from '../../../common/skill/run';
@@ -42,8 +42,7 @@ const isToggleForInput = ({ action, locator }: BrowserSkillStep) => action === '
 type Interaction = ReturnType<typeof createInteraction>;
 
 function createInteraction(step: BrowserSkillStep, run: SkillRun, page: WebContents) {
-  const caption = nameOfBox(step.locator, step.ui) ?? step.ui?.caption;
-  const locator: StepLocator = { ...step.locator, ...(caption && { caption }) };
+  const locator: StepLocator = { ...step.locator, ...calledAs(step) };
   const { action, value } = step;
   const entry = entryOf(step);
   const next = run.nextLocator;

@@ -1,0 +1,125 @@
+import { namesInLine, subjectOf } from '../../common/skill/fieldName';
+import { isElement } from './paths';
+import { boxOf } from './readOnce';
+
+/** What a user fills in, ticks or chooses. */
+export const fieldControl =
+  'textarea, select, [contenteditable=""], [contenteditable="true"], input:not([type="hidden" i], [type="button" i], [type="submit" i], [type="reset" i], [type="image" i])';
+/** Their texts name something else than a field. */
+export const notCaption = 'button, [role="button"], a[href], select, textarea, script, style, [role="option"], [role="alert"]';
+export const heading = 'h1, h2, h3, h4, h5, h6, legend, [role="heading"]';
+const toggle = 'input[type="checkbox" i], input[type="radio" i]';
+export const columnHeader = 'th, [role="columnheader"]';
+const tablePart = /table|grid|scroll/i;
+
+/** The table around a cell, with the headers of its columns, which in many libraries belong to a table of their own. */
+export function tableWithHeaders(place: Element): Element | null {
+  let table = place.closest('table, [role="grid"], [role="table"]');
+  while (table && !table.querySelector(columnHeader) && tablePart.test(table.parentElement?.className ?? '')) table = table.parentElement;
+  return table;
+}
+
+/** A field, or a text between fields. */
+type Part = Element | Text;
+const isText = (part?: Part) => part?.nodeType === Node.TEXT_NODE;
+
+function boxOfPart(part: Part): DOMRect {
+  if (isElement(part)) return boxOf(part);
+  const range = part.ownerDocument.createRange();
+  range.selectNodeContents(part);
+  return range.getBoundingClientRect();
+}
+
+/** Whether a block ends between a part and another one, which a window of another width doesn't change. */
+function endsBlock(part: Part, other: Part): boolean {
+  for (let node = part.parentElement; node && !node.contains(other); node = node.parentElement)
+    if (!/^(inline|contents)/.test(getComputedStyle(node).display)) return true;
+  return false;
+}
+
+function areSideBySide(one: Part, other: Part): boolean {
+  const [here, there] = [one, other].map(boxOfPart);
+  const holdsCentre = (box: DOMRect, { top, bottom }: DOMRect) => box.top < (top + bottom) / 2 && box.bottom > (top + bottom) / 2;
+  return holdsCentre(here, there) || holdsCentre(there, here);
+}
+
+/** A line that goes on for longer isn't read any further. */
+const maxParts = 100;
+
+/** What follows a part on its line, in one direction, and what comes after that. */
+function partsBeside(start: Part, direction: 'previousNode' | 'nextNode'): { parts: Part[]; next?: Part } {
+  const { body } = start.ownerDocument;
+  const walker = start.ownerDocument.createTreeWalker(body, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT);
+  walker.currentNode = start;
+  const parts: Part[] = [];
+  let [last, isBroken] = [start, false];
+  for (let node = walker[direction](); node && node !== body; node = walker[direction]()) {
+    const part = node as Part;
+    if (isElement(part) && part.matches('br, hr')) isBroken = true;
+    // Fields with labels, and their labels, say nothing of others.
+    const counts = isElement(part)
+      ? part.matches(fieldControl) && !(part as HTMLInputElement).labels?.length
+      : /\p{L}/u.test(part.data) &&
+        !part.parentElement?.closest(`${notCaption}, ${fieldControl}`) &&
+        !part.parentElement?.closest('label')?.control;
+    if (!counts || !boxOfPart(part).width) continue;
+    if ((isBroken || endsBlock(last, part) || endsBlock(part, last)) && !areSideBySide(last, part)) return { parts, next: part };
+    if (parts.length === maxParts) return { parts };
+    parts.push(part);
+    [last, isBroken] = [part, false];
+  }
+  return { parts };
+}
+
+/** Whether the text above a field that is alone on its line names it, and the one behind it is a unit or an answer. */
+function isNamedAbove(above: Part | undefined, below: Part | undefined): boolean {
+  if (!above || !isText(above) || above.parentElement?.closest(heading)) return false;
+  // The fields of a form are named alike: the next one has nothing above it but this line.
+  if (below && !isText(below)) return false;
+  return [...partsBeside(above, 'previousNode').parts, ...partsBeside(above, 'nextNode').parts].every(isText);
+}
+
+interface NameOnLine {
+  name: string;
+  isBehind: boolean;
+  /** Whether it is the name of one of several choices. Another line can be that of a record. */
+  isOfChoice: boolean;
+}
+
+/**
+ * The name of a field that has no label. A line that has as many names as fields has one for each, in their order, whether they stand before the fields
+ * or behind them. Undefined if that isn't so; the text before a field may name it nevertheless.
+ */
+export function nameOnLine(field: Element): NameOnLine | undefined {
+  const before = partsBeside(field, 'previousNode');
+  const after = partsBeside(field, 'nextNode');
+  const parts = [...before.parts.reverse(), field, ...after.parts];
+  if (parts.length > maxParts) return { name: '', isBehind: true, isOfChoice: false };
+  const inputs = parts.filter(isElement);
+  const isAlone = inputs.length === 1;
+  const isOfChoice = inputs.filter(one => one.matches(toggle)).length > 1;
+  const endsWithText = isText(parts.at(-1));
+  const textsIn = (some: Part[]) => some.filter(isText).map(text => text.textContent ?? '');
+  const texts = textsIn(parts);
+  // Several choices can have a heading.
+  if (!isAlone && endsWithText && texts.length === inputs.length + 1 && inputs.every(one => one.matches(toggle))) texts.shift();
+  // One text can hold the names of two fields between which it stands.
+  const namesIn = (some: string[]) => (texts.length === inputs.length ? some : namesInLine(some.join(' ')));
+  const names = namesIn(texts);
+  if (!texts.length || names.length !== inputs.length) {
+    // The text before a field is its neighbour's name here.
+    const isUnclear = !isAlone && isElement(parts[0]) && endsWithText;
+    return isUnclear ? { name: '', isBehind: true, isOfChoice } : undefined;
+  }
+  const place = inputs.indexOf(field);
+  const textsBehind = textsIn(after.parts);
+  const isBehind = textsBehind.length > 0 && namesIn(textsBehind).length === inputs.length - place;
+  // What stands behind a field that says by itself what it takes is a hint.
+  if (isBehind && /\p{L}/u.test(subjectOf(field.getAttribute('placeholder')) + (field.getAttribute('aria-label') ?? ''))) return undefined;
+  // A record begins with the box that selects it: its name is before its fields, and their units behind them.
+  if (isBehind && inputs[0].matches(toggle) && !field.matches(toggle)) return undefined;
+  // Behind a row's field are its data where the columns have headers.
+  if (isBehind && tableWithHeaders(field)?.querySelector('th + th')) return undefined;
+  if (isBehind && isAlone && !field.matches('[type="radio" i]') && isNamedAbove(before.next, after.next)) return undefined;
+  return { name: names[place].replace(/^.*[:：](?=.*\p{L})/su, ''), isBehind, isOfChoice };
+}
