@@ -1,6 +1,6 @@
 import { toFieldDate } from '../../common/skill/notation';
 import type { ActionResult, PageOperations } from '../../common/skill/pageOperations';
-import { savesForm } from '../../common/skill/siteVerdict';
+import { savesForm } from '../../common/skill/siteWords';
 import { enteredField } from '../locator';
 import { isCovered, pick } from './candidates';
 import { inFieldFormat, isFormatOf, isSameValue } from './fieldValues';
