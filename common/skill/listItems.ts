@@ -24,6 +24,14 @@ function wordsOf(text = ''): Set<string> {
   return words;
 }
 
+const rowNumber = /^(\d+)(?=\D)/;
+/** Whether the texts of a list begin with the numbers of their rows. */
+export function areCounted(texts: readonly string[]): boolean {
+  const numbers = texts.map(text => Number(rowNumber.exec(text)?.[1]));
+  return texts.length > 1 && numbers.every((number, at) => number === numbers[0] + at);
+}
+export const withoutRowNumber = (text: string) => text.replace(rowNumber, '').trim();
+
 /** What is needed to find each item of a list again. */
 export function rememberItems(over: ListSelector, shown: readonly ShownItem[]): ListItem[] {
   const words = shown.map(({ text }) => wordsOf(text));
@@ -45,6 +53,16 @@ export function isSameItem({ id, text, ownWords = [] }: ListItem, now: { id?: st
   if (ownWords.length === 0) return now.id === id;
   const words = wordsOf(now.text);
   return 2 * ownWords.filter(word => words.has(word)).length >= ownWords.length;
+}
+
+/** Whether an item has the first word that only the known one had. What identifies a record comes before its state. */
+export const keepsFirstOwnWord = ({ ownWords = [] }: ListItem, now: { text?: string }) =>
+  ownWords.length > 0 && wordsOf(now.text).has(ownWords[0]);
+
+/** How much of the words of two items is the same, from 0 to 1. */
+export function similarityOf(one: { text?: string }, other: { text?: string }): number {
+  const [words, others] = [wordsOf(one.text), wordsOf(other.text)];
+  return [...words].filter(word => others.has(word)).length / Math.max(words.size, others.size, 1);
 }
 
 /** Identifies an order, a person or a telephone; dates, times and amounts may change with the work on a row. */
@@ -149,49 +167,3 @@ export function itemsBelow(known: readonly ListItem[], now: readonly ListItem[])
   const shared = sharedEnd(known, now);
   return shared > 0 ? now.slice(shared) : now.filter(item => !sharesItem(known, [item]));
 }
-
-/**
- * What a list does with finished items. They have left if the next one stands higher than before, or others have come. If the next one stands where it
- * was, behind one that says the same with other numbers, they stay and change. Undefined if it can't be told.
- */
-export function fateOf(
-  finished: readonly ListItem[],
-  next: ListItem,
-  known: readonly ListItem[],
-  now: readonly ListItem[],
-): Fate | undefined {
-  const place = now.findLast(({ text }) => text === next.text)?.index ?? next.index;
-  const haveOthersCome = now.some(
-    item => !sharesItem(known, [item]) && !finished.some(old => old.index === item.index || isSameItem(old, item)),
-  );
-  if (place < next.index || haveOthersCome) return 'leave';
-  const last = finished[finished.length - 1];
-  const inPlace = now.find(({ index }) => index === last.index);
-  const hasChanged = inPlace !== undefined && inPlace.text !== last.text && nameOf(inPlace) === nameOf(last);
-  return hasChanged && now[next.index]?.text === next.text ? 'change' : undefined;
-}
-export type Fate = 'leave' | 'change';
-
-/**
- * The items that have taken the places of finished ones; none while the list only grows. Unless finished ones leave, what seems new may be a known
- * item with another text: if most are still there, only those below them count.
- */
-export function itemsMovedUp(known: readonly ListItem[], now: readonly ListItem[], fate: Fate | undefined): ListItem[] {
-  const finishedLeave = fate === 'leave';
-  // Without a word of its own that lasts, an item is known by its place.
-  const isInPlace = (old: ListItem, item: ListItem) =>
-    known.length > 1 && old.index === item.index && (old.ownWords?.length === 0 || (fate === 'change' && nameOf(old) === nameOf(item)));
-  const isStill = (old: ListItem, item: ListItem) =>
-    finishedLeave || isNumbered(old) ? isSameRecord(old, item) : isSameItem(old, item) || isInPlace(old, item);
-  const isKnown = (item: ListItem) => known.some(old => isStill(old, item));
-  const gone = known.filter(old => !now.some(item => isStill(old, item)));
-  if (finishedLeave || 2 * gone.length >= known.length) return now.filter(item => !isKnown(item));
-  return gone.length > 0 ? now.slice(now.findLastIndex(isKnown) + 1) : [];
-}
-
-/** Whether each place of a list still shows the record that it showed before. */
-export const standsStill = (before: readonly ListItem[], now: readonly ListItem[]) =>
-  before.length === now.length && before.every((old, at) => isSameItem(old, now[at]));
-
-/** Whether so many known items resemble this one that it seems to be one of them, whose text changes again and again. */
-export const seemsToChange = (known: readonly ListItem[], item: ListItem) => known.filter(old => isSameItem(old, item)).length >= 20;

@@ -19,6 +19,8 @@ export interface ListSelector {
   text?: string;
   /** The records around items that say the same, as rows of buttons do. The page finds them; no task stores them. */
   record?: string;
+  /** Whether each item begins with the number of its row, as the page has found. That number isn't part of what the item says. */
+  isCounted?: boolean;
 }
 
 /** One item of a list, with what is needed to find it again after the list has changed. With only `over` and `index`, its position counts. */
@@ -189,7 +191,10 @@ export interface PageOperations {
   dismissDialogs: [Place, Ok<{ closed: number; remaining: boolean }>];
   count: [Place & { over: ListSelector }, Ok<{ count: number }>];
   /** `announced` is how many records the page says there are, on all pages; 0 if it doesn't. */
-  listItems: [Place & { over: ListSelector; max: number }, Ok<{ items: ShownItem[]; total: number; record?: string; announced: number }>];
+  listItems: [
+    Place & { over: ListSelector; max: number },
+    Ok<{ items: ShownItem[]; total: number; record?: string; isCounted?: boolean; announced: number }>,
+  ];
   listState: [
     Place & { over: ListSelector } & WithBaseline,
     Ok<{ count: number; busy: boolean; loading: LoadingState; explicitEmpty: boolean }>,

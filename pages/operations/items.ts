@@ -1,4 +1,4 @@
-import { placeOfItem, type ShownItem } from '../../common/skill/listItems';
+import { areCounted, placeOfItem, type ShownItem, withoutRowNumber } from '../../common/skill/listItems';
 import type { ListItem, ListSelector, PageOperations } from '../../common/skill/pageOperations';
 import { isVisible, partsOfRow, queryAll, recordCss, wholeRowOf } from '../locator';
 import { renderedText } from './meaning';
@@ -46,9 +46,10 @@ export function idOf(element: Element): string {
   }
   return id;
 }
-/** Reads items as part of their records, if they say too little themselves. */
-const reader = (record = '') => {
-  const textOf = (item: Element) => wholeText((record && item.closest(record)) || item);
+/** Reads items as part of their records, if they say too little themselves, and without the numbers of their rows. */
+const reader = ({ record = '', isCounted }: ListSelector) => {
+  const read = (item: Element) => wholeText((record && item.closest(record)) || item);
+  const textOf = (item: Element) => (isCounted ? withoutRowNumber(read(item)) : read(item));
   return { textOf, describe: (item: Element): ShownItem => ({ id: idOf(item), text: textOf(item) }) };
 };
 
@@ -56,12 +57,13 @@ const announcement = /(?:共有?|总数|total)[:：\s]*(\d+)(?![\d\s]*页)/gi;
 
 export function listItems({ over, max }: PageOperations['listItems'][0]): PageOperations['listItems'][1] {
   const items = itemsOf(over);
-  const shown = (record?: string) => items.slice(0, max).map(reader(record).describe);
+  const isCounted = over.isCounted || areCounted(items.slice(0, max).map(reader(over).textOf));
+  const shown = (record?: string) => items.slice(0, max).map(reader({ record, isCounted }).describe);
   const known = shown(over.record);
   const hasTwins = new Set(known.map(({ text }) => text)).size < known.length;
   const record = over.record ?? (hasTwins ? recordCss(items) : undefined);
   const announced = [...bodyText().matchAll(announcement)].reduce((sum, [, count]) => sum + Number(count), 0);
-  return { status: 'ok', items: record === over.record ? known : shown(record), total: items.length, record, announced };
+  return { status: 'ok', items: record === over.record ? known : shown(record), total: items.length, record, isCounted, announced };
 }
 
 /** The element of an item that was listed before, wherever it is now. */
@@ -70,7 +72,7 @@ export function findItem(item: ListItem): Element | undefined {
   const known = memory()
     .items.elements.get(item.id ?? '')
     ?.deref();
-  const { textOf, describe } = reader(item.over.record);
+  const { textOf, describe } = reader(item.over);
   // Items with the same text are told apart by their order.
   const isAlone = (item.twins ?? 1) === 1;
   if (isAlone && known?.isConnected && isVisible(known) && textOf(known) === item.text) return known;

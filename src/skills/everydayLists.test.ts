@@ -389,7 +389,7 @@ const sites: Record<string, EverydaySite> = {
       '白茶 库存 4',
       '红茶 库存 5',
     ]),
-    told: /^成果待确认：有 \d 条和处理过的只差数字，无法判断是不是同一条，没有处理，请核对$/,
+    told: /^成果待确认：有 \d 条和处理过的一样或只差数字，无法判断是不是同一条，没有处理，请核对$/,
   },
   'pages that draw only what is in view': {
     pages: {

@@ -1,14 +1,13 @@
 import { readsData, runsOtherSteps } from '../../common/skill/actions';
-import { type Fate, fateOf, itemsMovedUp, seemsToChange, sharesItem } from '../../common/skill/listItems';
 import type { ListItem, StepLocator } from '../../common/skill/pageOperations';
 import { failurePolicyOf, isBlockingFailure, type TraceEntry } from '../../common/skill/run';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { maybeEscalateFailedStep } from './escalation';
-import { createListMemory, type ListMemory } from './listMemory';
-import { createListPages, note, type Pass, pageNumber, type RunStep } from './listPages';
+import { createListPages, createPatience, note, type Pass, pageNumber, type RunStep } from './listPages';
+import { createListRecords, type ListRecords } from './listRecords';
 import { progressIntent } from './progress';
 import { hasUsableLocator, isMissingInItem } from './ready';
-import { bodyOf, createShownList, listOfStep, maxItems, mayChangePage } from './shownList';
+import { bodyOf, createShownList, isElsewhere, listOfStep, maxItems, mayChangePage, type ShownList } from './shownList';
 import { finalAnswer, isRefused } from './siteAnswer';
 import type { Flow, Narrowing, SkillRun } from './skillRun';
 import { beginEvidence, pauseAfterDebugStep, reachBreakpoint } from './stepFrame';
@@ -58,72 +57,72 @@ export function nextLocatorAfter({ spec, byId, bodyIds }: Flow, current: Browser
 /** Iterates over a list, page by page, and runs the body for each item. */
 export async function runOneFilter(pass: Pass): Promise<void> {
   const list = createShownList(pass.step, pass.run);
-  const memory = createListMemory(list.counts);
+  const records = createListRecords(list.counts);
   const readBefore = pass.counter.iterations;
-  await runPages(pass, list, memory);
+  await runPages(pass, list, records);
   const { first, now } = list.counts();
   // What moves up to a page that has been read already isn't seen.
-  const mayLackSome = memory.pages() > 0 && now < first && pass.counter.iterations - readBefore < first;
+  const mayLackSome = records.turned() > 0 && now < first && pass.counter.iterations - readBefore < first;
   if (mayLackSome && !mayChangePage(bodyOf(pass.step, pass.run))) {
     const doubt = `读取期间列表少了 ${first - now} 条，可能有没读到的`;
     note(pass, 'shrunk', '读取期间列表变短了', { intent: progressIntent(pass.step), doubt });
   }
-  const similar = memory.similar();
+  const similar = records.similar();
   if (similar > 0 && pass.step.until?.next) note(pass, 'similar', '和处理过的只差数字，没有处理', { similar });
 }
 
-async function runPages(pass: Pass, list: ReturnType<typeof createShownList>, memory: ListMemory): Promise<void> {
+async function runPages(pass: Pass, list: ShownList, records: ListRecords): Promise<void> {
   const { step, run } = pass;
-  const pages = createListPages(pass, list, memory);
-  const { next, fail, turnPage, isLost, jumpToStart, readFirstPage } = pages;
+  const { next, fail, turnPage, isLost, jumpToStart, readFirstPage } = createListPages(pass, list);
   const { only } = run;
+  const named = namedItems(step, only);
   const mayPage = next && step.mode !== 'nth' && !(Array.isArray(only.indexes) && only.indexes.length > 0);
+  /** Whether the list changes while all of its items are worked on. */
+  const isWorkedThrough = mayChangePage(bodyOf(step, run)) && !named && step.mode !== 'stride';
+  const awaitReaction = createPatience(pass, list, records);
   await awaitTypedSearch(run, run.page());
   if (!(await jumpToStart())) return;
-  for (let page = 1; ; page++) {
+  for (let page = 1, isTurned = false; ; isTurned = true) {
     await run.gate();
     await list.ready();
-    const found = page === 1 ? await readFirstPage() : await list.read();
-    const named = namedItems(step, only);
-    const loadsOn = !next && !named && step.mode !== 'stride' && mayChangePage(bodyOf(step, run));
-    const { items, total, isCut = false, whole } = loadsOn ? await list.readWhole(found) : found;
-    if (page > 1 && total === 0 && (await isLost(page))) return;
+    const found = isTurned ? await list.read() : await readFirstPage();
+    const { items, total, isCut = false, whole } = isWorkedThrough && !next ? await list.readWhole(found) : found;
+    if (isTurned && total === 0 && (await isLost(page + 1))) return;
     const sig = await list.fingerprint();
-    if (memory.isEarlierPage(sig, items)) return note(pass, 'duplicate-page', '检测到已经处理过的列表页，已停止以避免重复操作。');
+    if (records.isVisited(sig, items)) return note(pass, 'duplicate-page', '检测到已经处理过的列表页，已停止以避免重复操作。');
+    const added = records.see(items, isTurned);
+    if (isTurned && added > 0) page++;
     if (page > maxPages) return note(pass, 'limit', `列表超过 ${maxPages} 页，后面的没有处理`, { leftOut: total });
-    run.progress({ stage: 'foreach', stepId: step.id, page, count: items.length });
-    if (total === 0) return;
-
-    const toDo = memory.toDo(items);
-    const picked = pickIndices(step, items.length, only).map(index => items[index]);
-    if (named && picked.length === 0) {
-      await fail({ reason: 'miss', error: `列表只有 ${total} 条，没有第 ${named.join('、')} 条`, items: 0 });
-      return;
-    }
     const at = placeOf(addressOf(run.page()));
-    const ended = await runPage(pass, list, {
-      page,
-      at,
-      items,
-      whole,
-      picked: picked.filter(item => toDo.includes(item)),
-      refills: !named && step.mode !== 'stride',
-      turns: Boolean(next),
-      memory,
-      pages,
-      isFull: total > maxItems,
-    });
-    if (isCut) note(pass, 'limit', '列表还有更多，后面的没有处理', { isCut });
-    else if (total > maxItems && !named)
-      note(pass, 'limit', `列表有 ${total} 条，只处理了前 ${maxItems} 条`, { leftOut: total - maxItems });
-    if (ended || !mayPage) return;
+    // After a change, pages that have been dealt with can lie on the way to the next records.
+    if (added > 0 || total === 0 || records.open().length > 0) {
+      run.progress({ stage: 'foreach', stepId: step.id, page, count: items.length });
+      if (total === 0) return;
+      const picked = pickIndices(step, items.length, only).map(index => items[index]);
+      if (named && picked.length === 0) {
+        await fail({ reason: 'miss', error: `列表只有 ${total} 条，没有第 ${named.join('、')} 条`, items: 0 });
+        return;
+      }
+      const ended =
+        isWorkedThrough && !whole
+          ? await workThrough(pass, list, records, { page, at, awaitReaction })
+          : await takeEach(pass, list, {
+              page,
+              whole,
+              picked: whole ? items.slice(0, 1) : picked.filter(item => named || records.isOpen(item)),
+            });
+      if (isCut) note(pass, 'limit', '列表还有更多，后面的没有处理', { isCut });
+      else if (total > maxItems && !named) {
+        const leftOut = Math.min(total, (await list.read()).total) - maxItems;
+        if (leftOut > 0) note(pass, 'limit', `列表有 ${total} 条，只处理了前 ${maxItems} 条`, { leftOut });
+      }
+      if (ended) return;
+    }
+    if (!mayPage) return;
 
     await pass.tabs.toList();
-    // A site may show its first page again a while after the last change, which would undo the turn.
-    if (page === 1 && mayChangePage(bodyOf(step, run)))
-      await run.waitDuration(Math.max(0, waitMs.effects - run.requests.quietMs(run.page())));
     const asLeft = (await list.read()).items;
-    memory.leave(sig, items, asLeft);
+    records.leavePage(sig);
     const before = await list.fingerprint();
     const turned = await turnPage();
     if (turned.status === 'miss') {
@@ -142,95 +141,91 @@ async function runPages(pass: Pass, list: ReturnType<typeof createShownList>, me
   }
 }
 
-/** Whether the run's page has left the address of a list and shows none of its items. */
-const isElsewhere = (run: SkillRun, at: string, shown: ListItem[], items: ListItem[]) =>
-  placeOf(addressOf(run.page())) !== at && !sharesItem(shown, items);
+interface EachItem {
+  page: number;
+  picked: ListItem[];
+  /** What the list holds, if it draws only what is in view. */
+  whole?: readonly ListItem[];
+}
 
-interface PageWork {
+/** Runs the body for items that are only read, that the step names by their places, or of which only some are drawn; returns true if the loop should end. */
+async function takeEach(pass: Pass, list: ShownList, { page, picked, whole }: EachItem): Promise<boolean> {
+  const { step, run, tabs } = pass;
+  const isNamed = Boolean(namedItems(step, run.only)) || step.mode === 'stride';
+  const mayVanish = isNamed && mayChangePage(bodyOf(step, run));
+  const known = [...picked];
+  for (let work = picked; work.length > 0; ) {
+    for (const [place, item] of work.entries()) {
+      await tabs.beforeItem();
+      if (mayVanish && place > 0 && (await list.holds(item)) === false) continue; // it has gone with an earlier one
+      if (await isPassedOver(pass, list, item)) pass.counter.passedOver++;
+      else if (await runItem(pass, item, { item: place + 1, itemCount: work.length, page })) return true;
+    }
+    if (isNamed || known.length >= maxItems) return false;
+    await tabs.toList();
+    const next = whole && (await list.readNext(known, whole));
+    const { items: more, isCut } = whole ? { items: next ? [next] : [] } : await list.readOn(known);
+    if (isCut) note(pass, 'limit', `列表还在加载更多，只处理了前 ${maxItems} 条`, { isCut });
+    work = more;
+    known.push(...more);
+  }
+  return false;
+}
+
+interface ChangingPage {
   page: number;
   /** Its address, without the query. */
   at: string;
-  items: ListItem[];
-  /** What the list holds, if it draws only what is in view. */
-  whole?: readonly ListItem[];
-  picked: ListItem[];
-  /** Whether items that move up while others disappear are processed too. */
-  refills: boolean;
-  /** Whether the pages after it are wanted too. */
-  turns: boolean;
-  memory: ListMemory;
-  pages: Pick<ReturnType<typeof createListPages>, 'awaitReturn' | 'holds'>;
-  /** Whether the limit has already left out some. */
-  isFull: boolean;
+  awaitReaction: ReturnType<typeof createPatience>;
 }
 
-/** Runs the body for a page's selected items; returns true if the loop should end. */
-async function runPage(
-  pass: Pass,
-  list: ReturnType<typeof createShownList>,
-  { page, at, items, whole, picked, refills, turns, memory, pages: { awaitReturn, holds }, isFull }: PageWork,
-): Promise<boolean> {
-  const { step, run, tabs, trace } = pass;
-  // Working on one item can take the others out of view.
-  const known = whole ? items.slice(0, 1) : [...items];
-  // A list that is only read doesn't change because of it. Of one that draws only what is in view, it can't be seen.
-  const mayChange = !whole && mayChangePage(bodyOf(step, run));
-  let fate: Fate | undefined;
-  let work = whole ? [...known] : picked;
-  while (work.length > 0) {
-    for (const [place, item] of work.entries()) {
-      await tabs.beforeItem();
-      if (mayChange && place > 0) await awaitReturn(item);
-      const isThere = !mayChange || place === 0 || (await holds(item));
-      const rest = work.slice(place);
-      const hasLeft = isThere === false ? isElsewhere(run, at, (await list.read()).items, rest) : !isThere && (await isMissing(pass, item));
-      if (hasLeft) {
-        const error = `处理完一条后，网页离开了列表，还有 ${rest.length} 条没有处理`;
+/** Runs the body for each record of a page that changes meanwhile; returns true if the loop should end. */
+async function workThrough(pass: Pass, list: ShownList, records: ListRecords, { page, at, awaitReaction }: ChangingPage): Promise<boolean> {
+  const { step, run, tabs, counter, trace } = pass;
+  const turns = Boolean(step.until?.next);
+  // Without further pages, only the records that were there at the beginning are wanted.
+  const first = records.open();
+  const findNext = () => records.open().find(record => (turns || first.includes(record)) && records.isWanted(record));
+  for (let place = 1, record = findNext(); record; place++) {
+    const { item } = record;
+    await tabs.beforeItem();
+    if (await isPassedOver(pass, list, item)) {
+      records.leave(record);
+      if (!records.seemsWorked(item)) counter.passedOver++;
+    } else {
+      const itemCount = place - 1 + records.open().length;
+      records.work(record);
+      if (await runItem(pass, item, { item: place, itemCount, page })) return true;
+      await tabs.toList();
+      const isHere = (await awaitReaction(at)) || records.open().length === 0 || (await isStillThere(pass, list, records, at));
+      if (!isHere) {
+        const error = `处理完一条后，网页离开了列表，还有 ${records.open().length} 条没有处理`;
         run.appendTrace(trace, { ...entryOf(step)({ ok: false, reason: 'left-list', error }), failurePolicy: failurePolicyOf(step) });
         return true;
       }
-      if (isThere === false) continue; // it has gone with an earlier one
-      if (await isPassedOver(pass, list, item)) {
-        if (!memory.seemsWorked(item)) pass.counter.passedOver++;
-        continue;
-      }
-      if (!fate && mayChange && place > 0 && place < 4) fate = fateOf(work.slice(0, place), item, known, (await list.read()).items);
-      if (mayChange) memory.work(item);
-      if (await runItem(pass, item, { item: place + 1, itemCount: work.length, page })) return true;
     }
-    if (!refills || known.length >= maxItems * maxPages || (!mayChange && isFull)) return false;
-    await tabs.toList();
-    if (!mayChange) {
-      const next = whole && (await list.readNext(known, whole));
-      const { items: more, isCut } = whole ? { items: next ? [next] : [] } : await list.readOn(known);
-      if (isCut) note(pass, 'limit', `列表还在加载更多，只处理了前 ${maxItems} 条`, { isCut });
-      work = more;
-      known.push(...more);
-      continue;
+    record = findNext();
+    if (!record && turns && (await list.readOn(records.items(), true)).items.length > 0) {
+      records.see((await list.read()).items);
+      record = findNext();
     }
-    await run.requests.settled(run.page());
-    const last = work[work.length - 1];
-    await awaitReturn(last);
-    let { items: shown } = await list.read();
-    const hasReturned = memory.hasGoneBack(last, shown);
-    const isNextPage = hasReturned && (await holds(last)) === false;
-    if (hasReturned) shown = (await list.read()).items;
-    if (isElsewhere(run, at, shown, known)) return false;
-    let movedUp = memory.newIn(isNextPage ? shown : itemsMovedUp(known, shown, fate));
-    // Without further pages, only the records that were there at the beginning are wanted. Finished ones that have moved up aren't worth a word.
-    if (!turns) {
-      if (movedUp.length > 0 && !(await isMissing(pass, movedUp[0])))
-        note(pass, 'moved-up', '后来移到本页的没有处理', { movedUp: movedUp.length });
-      return false;
-    }
-    if (!isNextPage && shown.length > 0 && movedUp.length === shown.length) fate = 'leave'; // nothing else is left of them
-    if (movedUp.length === 0) movedUp = memory.newIn((await list.readOn(shown, true)).items);
-    work = movedUp.filter(item => !seemsToChange(known, item));
-    known.push(...work);
-    const leftOut = movedUp.length - work.length;
-    if (leftOut > 0 && work.length === 0) note(pass, 'limit', `有 ${leftOut} 条的内容一直在变，没有再处理`, { leftOut });
   }
+  // Finished ones that have moved up aren't worth a word.
+  const movedUp = turns ? [] : records.open().filter(records.isWanted);
+  if (movedUp.length > 0 && !(await isMissing(pass, movedUp[0].item)))
+    note(pass, 'moved-up', '后来移到本页的没有处理', { movedUp: movedUp.length });
   return false;
+}
+
+/** Whether a page that shows none of a list's records for a while still is the list's; the steps may also do without it. */
+async function isStillThere(pass: Pass, list: ShownList, records: ListRecords, at: string): Promise<boolean> {
+  const [{ item }] = records.open();
+  const isShown = await list.holds(item);
+  if (isShown === undefined) return !(await isMissing(pass, item));
+  const { items } = await list.read();
+  if (!isShown && isElsewhere(pass.run, at, items, records.items())) return false;
+  records.see(items);
+  return true;
 }
 
 /** Whether an item lacks what the first step acts on. */
@@ -240,7 +235,7 @@ async function isMissing({ step, run }: Pass, item: ListItem): Promise<boolean> 
 }
 
 /** Whether an item is still there but lacks what the first step acts on. */
-const isPassedOver = async (pass: Pass, list: ReturnType<typeof createShownList>, item: ListItem): Promise<boolean> =>
+const isPassedOver = async (pass: Pass, list: ShownList, item: ListItem): Promise<boolean> =>
   (await isMissing(pass, item)) && (await list.holds(item)) !== false;
 
 interface Place {

@@ -1,10 +1,10 @@
-import type { ListItem, StepLocator } from '../../common/skill/pageOperations';
+import type { StepLocator } from '../../common/skill/pageOperations';
 import { failurePolicyOf, type TraceEntry } from '../../common/skill/run';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { escalateFailedStep } from './escalation';
-import type { ListMemory } from './listMemory';
+import type { ListRecords } from './listRecords';
 import { settle } from './settle';
-import { bodyOf, type createShownList, mayChangePage } from './shownList';
+import { bodyOf, isElsewhere, mayChangePage, type ShownList } from './shownList';
 import type { SkillRun } from './skillRun';
 import { entryOf } from './steps/entry';
 import type { ListTabs } from './tabs';
@@ -31,8 +31,8 @@ export interface Pass {
 export const note = ({ step, run, trace }: Pass, reason: string, text: string, more: Partial<TraceEntry> = {}) =>
   void run.appendTrace(trace, entryOf(step)({ path: 'guard', ok: true, skipped: true, reason, note: text, ...more }));
 
-/** Turns the pages of a list, also when the site has gone back to the first one, and tells when one hasn't come. */
-export function createListPages({ step, run, trace }: Pass, list: ReturnType<typeof createShownList>, memory: ListMemory) {
+/** Turns the pages of a list, and tells when one hasn't come. */
+export function createListPages({ step, run, trace }: Pass, list: ShownList) {
   const entry = entryOf(step);
   const next: StepLocator | undefined = step.until?.next;
   /** Returns true if the web agent has removed the reason for the failure. */
@@ -60,43 +60,6 @@ export function createListPages({ step, run, trace }: Pass, list: ReturnType<typ
       },
     });
     return turned!;
-  }
-
-  /** How many changes in a row haven't taken the list back to its first page. */
-  let stayed = 0;
-  let awaited: ListItem | undefined;
-
-  /**
-   * Some sites show their first page again a while after each change; it lacks the given item of this page. Two changes on later pages without it tell
-   * that this one doesn't.
-   */
-  async function awaitReturn(ofThisPage: ListItem): Promise<void> {
-    const worked = memory.latest();
-    if (!worked || worked === awaited || memory.pages() === 0 || stayed === 2) return;
-    awaited = worked;
-    const hasReturned = await settle(run, {
-      limitMs: waitMs.effects - run.requests.quietMs(run.page()),
-      everyMs: waitMs.lookAtLoading,
-      isUnderWay: () => run.requests.isPending(run.page()),
-      look: async () => (memory.hasGoneBack(ofThisPage, (await list.read()).items) ? { found: true } : undefined),
-    });
-    stayed = hasReturned ? 0 : stayed + 1;
-  }
-
-  /** Whether the list still shows an item. If it has gone back to its first page, this turns to the item's page again. */
-  async function holds(item: ListItem): Promise<boolean | undefined> {
-    const isThere = await list.holds(item);
-    if (memory.pages() === 0 || isThere === undefined) return isThere;
-    let { items: shown } = await list.read();
-    if (!memory.hasGoneBack(item, shown)) return isThere && !memory.isMistaken(item, shown);
-    // Records that have been added meanwhile can have pushed it to the page after its own.
-    for (let turn = 0; turn <= memory.pages() && memory.hasGoneBack(item, shown); turn++) {
-      const before = await list.fingerprint();
-      if ((await turnPage()).status !== 'ok' || !(await list.hasChanged(before, shown))) return false;
-      await list.ready();
-      shown = (await list.read()).items;
-    }
-    return (await list.holds(item)) && !memory.isMistaken(item, shown);
   }
 
   /** Fails the loop if the site hasn't sent a page: its items are not processed. */
@@ -149,5 +112,40 @@ export function createListPages({ step, run, trace }: Pass, list: ReturnType<typ
     return found;
   }
 
-  return { next, fail, turnPage, awaitReturn, holds, isLost, jumpToStart, readFirstPage };
+  return { next, fail, turnPage, isLost, jumpToStart, readFirstPage };
+}
+
+/**
+ * Waits after the work on a record until the list shows what it has done, as far as that can change what comes next: some sites draw the list anew only
+ * a while later, or show their first page again. Two changes without it tell that this one doesn't. Returns false if the page doesn't show the list.
+ */
+export function createPatience({ step, run }: Pass, list: ShownList, records: ListRecords) {
+  const turns = Boolean(step.until?.next);
+  let stayed = 0;
+  let unchanged = 0;
+  return async (at: string): Promise<boolean> => {
+    const isLaterPage = records.turned() > 0;
+    const hadMore = records.open().length > 0;
+    let isThere = false;
+    function isClear(): boolean {
+      if (isLaterPage && stayed < 2) return records.isBack();
+      const isSettled = records.hasReacted() || unchanged >= 2;
+      // On the first page nothing tells that the site shows it again, which would undo the turn.
+      return records.open().length > 0 ? isSettled : !turns || (isLaterPage && isSettled);
+    }
+    await settle(run, {
+      limitMs: waitMs.effects - run.requests.quietMs(run.page()),
+      everyMs: waitMs.lookAtLoading,
+      isUnderWay: () => run.requests.isPending(run.page()),
+      async look() {
+        const { items } = await list.read();
+        isThere = items.length > 0 && !isElsewhere(run, at, items, records.items());
+        if (isThere) records.see(items);
+        return isThere && isClear() ? { found: true } : undefined;
+      },
+    });
+    if (isLaterPage && hadMore) stayed = records.isBack() ? 0 : stayed + 1;
+    unchanged = records.hasReacted() ? 0 : unchanged + 1;
+    return isThere;
+  };
 }

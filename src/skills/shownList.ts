@@ -5,6 +5,8 @@ import type { BrowserSkillStep } from '../../common/skill/spec';
 import { loadingBaseline } from './lastAction';
 import { askUntil, limitOf, settle } from './settle';
 import type { SkillRun } from './skillRun';
+import { placeOf } from './tabs';
+import { addressOf } from './transport';
 import { waitMs } from './waitTimes';
 
 /** Items processed on one page; further ones are left out. */
@@ -15,16 +17,20 @@ export const bodyOf = (step: BrowserSkillStep, run: SkillRun) => (step.body ?? [
 export const mayChangePage = (body: BrowserSkillStep[]) => body.some(({ action }) => changesPage(action));
 
 /** A list, and the frame that shows it. */
-interface ShownList {
+interface ListPlace {
   over: ListSelector;
   locator?: StepLocator;
 }
 
 /** A list's locator has no frame information, so take it from the body's first target. */
-export function listOfStep(step: BrowserSkillStep, run: SkillRun): ShownList {
+export function listOfStep(step: BrowserSkillStep, run: SkillRun): ListPlace {
   const [target] = bodyOf(step, run).flatMap(({ locator, fields }): StepLocator[] => locator ?? fields?.[0]?.locator ?? []);
   return { over: step.over ?? {}, ...(target?.frameUrl && { locator: { inFrame: true, frameUrl: target.frameUrl } }) };
 }
+
+/** Whether the run's page has left the address of a list and shows none of its items. */
+export const isElsewhere = (run: SkillRun, at: string, shown: readonly ListItem[], items: readonly ListItem[]) =>
+  placeOf(addressOf(run.page())) !== at && !sharesItem(shown, items);
 
 interface ListPage {
   items: ListItem[];
@@ -38,11 +44,11 @@ interface ListPage {
 
 /** The list of a loop step as the run's page shows it. */
 export function createShownList(step: BrowserSkillStep, run: SkillRun) {
-  /** The records around items that say the same, as the page has found them. */
-  let record: string | undefined;
-  function shown(): ShownList {
+  /** What the page has found about the items. */
+  let found: Pick<ListSelector, 'record' | 'isCounted'> = {};
+  function shown(): ListPlace {
     const { over, locator } = listOfStep(step, run);
-    return { over: { ...over, record }, locator };
+    return { over: { ...over, ...found }, locator };
   }
   const announced: number[] = [];
 
@@ -50,7 +56,7 @@ export function createShownList(step: BrowserSkillStep, run: SkillRun) {
     const answer = await run.operate(run.page(), { kind: 'listItems', ...shown(), max: maxItems });
     if (answer.status !== 'ok') return { items: [], total: 0 };
     announced[announced.length > 0 ? 1 : 0] = answer.announced;
-    record = answer.record;
+    found = { record: answer.record, isCounted: answer.isCounted };
     return { items: rememberItems(shown().over, answer.items), total: answer.total };
   }
 
@@ -180,3 +186,4 @@ export function createShownList(step: BrowserSkillStep, run: SkillRun) {
       }),
   };
 }
+export type ShownList = ReturnType<typeof createShownList>;

@@ -105,7 +105,7 @@ export function summarize(trace: TraceEntry[], meta: NonNullable<BrowserSkillSpe
       isCut && '后面还有更多内容没有处理',
       passedOver > 0 && processedItems > 0 && `跳过了 ${passedOver} 条：其中没有要操作的内容`,
       movedUp > 0 && `后来移到本页的 ${movedUp} 条没有处理`,
-      similar > 0 && `有 ${similar} 条和处理过的只差数字，无法判断是不是同一条，没有处理，请核对`,
+      similar > 0 && `有 ${similar} 条和处理过的一样或只差数字，无法判断是不是同一条，没有处理，请核对`,
       allItemsFailed && `列表中的 ${processedItems} 条都没有完成`,
       continuedSteps > 0 &&
         failures.map(({ name, item, error }) => [item && `第 ${item} 条`, name, error].filter(Boolean).join('：')).join('；'),
