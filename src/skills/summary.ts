@@ -78,10 +78,12 @@ function readTrace(trace: TraceEntry[]) {
 }
 
 function doubtNote(doubts: TraceEntry[]): string {
+  const reasonOf = ({ doubt }: TraceEntry) => `（${doubt}）`;
   const nameOf = ({ intent, item }: TraceEntry) => `${typeof item === 'number' ? `第 ${item + 1} 条` : ''}“${intent}”`;
-  const names = doubts.slice(0, maxDoubts).map(nameOf);
+  const common = doubts.every(one => one.doubt === doubts[0].doubt) ? reasonOf(doubts[0]) : '';
+  const names = doubts.slice(0, maxDoubts).map(one => nameOf(one) + (common ? '' : reasonOf(one)));
   const more = doubts.length > maxDoubts ? ` 等 ${doubts.length} 次操作` : '';
-  return `${names.join('、')}${more}可能没有成功（${doubts[0].doubt}），请人工确认`;
+  return `${names.join('、')}${more}可能没有成功${common}，请人工确认`;
 }
 
 /** Summarizes a run as counts, as the one verdict that every screen shows, and as a sentence for the assistant. */
