@@ -861,6 +861,27 @@ const sites: Record<string, EverydaySite> = {
   ),
   ...Object.fromEntries(
     [
+      {
+        form: 'a new account',
+        fields: '<input name=user id=n><input type=password name=pin>',
+        told: /^部分任务已完成：最后一步之后当前网页需要登录/,
+      },
+      { form: 'a new password', fields: '<input readonly name=user value=lin><input type=password name=pin id=n>', told: '执行完成' },
+    ].map(({ form, fields, told }): [string, EverydaySite] => [
+      `what ${form} that is answered with the sign-in page has come to`,
+      {
+        pages: {
+          '/a': `<form method=post action=/login>${fields}<button>保存</button></form>`,
+          '/login': '<form><input name=user><input type=password name=pin><button>登录</button></form>',
+        },
+        steps: [open('/a'), { id: 'n', action: 'input', locator: { css: '#n' }, value: 'a1' }, click('save', '保存')],
+        received: [],
+        told,
+      },
+    ]),
+  ),
+  ...Object.fromEntries(
+    [
       { leads: 'leads to an error page', to: "'/full'", why: '网站返回了错误 502' },
       { leads: 'leads to no page', to: "'http://127.0.0.1:1/'", why: expect.stringMatching('网页没有打开') },
     ].map(({ leads, to, why }): [string, EverydaySite] => [

@@ -32,8 +32,8 @@ export interface PageBefore {
   /** What the dialog says that the action should close. */
   dialog?: string;
   shown?: Shown;
-  /** Such as a form with a field for a password. */
-  asksForSignIn?: boolean;
+  /** What looks like a sign-in page, such as a form with a field for a password. */
+  signIn?: string[];
 }
 
 /** An action that may have submitted something, whose answer can still come. */
