@@ -2,5 +2,5 @@ import signInSigns from './signInSigns';
 
 /** Whether a page wants its visitor to sign in. */
 export default function asksForSignIn(): boolean {
-  return signInSigns().length > 0;
+  return signInSigns() !== null;
 }

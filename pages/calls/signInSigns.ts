@@ -8,8 +8,9 @@ function formAround({ form, ownerDocument }: HTMLInputElement): string {
 }
 
 /** By what a page wants its visitor to sign in, if it does: its forms with a password, or its words. */
-export default function signInSigns(): string[] {
+export default function signInSigns(): { forms: string[]; words: string[] } | null {
   const passwords = [...document.querySelectorAll<HTMLInputElement>('input[type=password]')].filter(field => field.checkVisibility());
   const text = (document.body?.innerText ?? '').slice(0, 2000);
-  return [...passwords.map(formAround), ...phrases.filter(phrase => text.includes(phrase))];
+  const words = phrases.filter(phrase => text.includes(phrase));
+  return passwords.length + words.length > 0 ? { forms: passwords.map(formAround), words } : null;
 }

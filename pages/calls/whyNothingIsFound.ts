@@ -7,12 +7,12 @@ import signInSigns from './signInSigns';
  */
 export default function whyNothingIsFound(
   maxSignInLength?: number | null,
-): { sentence: string; status?: number; signIn?: string[] } | null {
+): { sentence: string; status?: number; signIn?: ReturnType<typeof signInSigns> } | null {
   if (document.title === failureTitle) return { sentence: `网页没有打开，${document.querySelector('p')?.textContent}` };
   const [navigation] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
   const status = navigation?.responseStatus ?? 0;
   if (status >= 400) return { sentence: `网站返回了错误 ${status}`, status };
   const isShort = !maxSignInLength || (document.body?.innerText ?? '').length <= maxSignInLength;
-  const signIn = isShort ? signInSigns() : [];
-  return signIn.length > 0 ? { sentence: '当前网页需要登录', signIn } : null;
+  const signIn = isShort ? signInSigns() : null;
+  return signIn && { sentence: '当前网页需要登录', signIn };
 }

@@ -859,6 +859,16 @@ const sites: Record<string, EverydaySite> = {
       ];
     }),
   ),
+  'neither is one that its page fetches and shows again': {
+    pages: {
+      '/a': `<form onsubmit="${send(`'form', { method: 'POST' }`)}.then(answer => answer.text()).then(text => { innerHTML = text }); return false">
+        <input name=user id=n><input type=password name=pin><button>保存</button></form>`,
+      '/do/form': '<input name=user id=n><input type=password name=pin><button>保存</button>',
+    },
+    steps: [open('/a'), { id: 'n', action: 'input', locator: { css: '#n' }, value: 'a1' }, click('save', '保存')],
+    received: ['form'],
+    told: '执行完成',
+  },
   ...Object.fromEntries(
     [
       {

@@ -23,6 +23,7 @@ import {
 import type { SkillRun } from './skillRun';
 import { addressOf, awaitPage } from './transport';
 import { waitMs } from './waitTimes';
+import type { SignInSigns } from './whyNoData';
 
 // What has come of an action that may have submitted something: told by its demonstration or, without one, by the data and the words of the page.
 
@@ -32,8 +33,7 @@ export interface PageBefore {
   /** What the dialog says that the action should close. */
   dialog?: string;
   shown?: Shown;
-  /** What looks like a sign-in page, such as a form with a field for a password. */
-  signIn?: string[];
+  signIn?: SignInSigns;
 }
 
 /** An action that may have submitted something, whose answer can still come. */
@@ -93,6 +93,16 @@ const judgeWithReason = (asked: Asked, run: SkillRun) =>
     isGood: ({ verdict }) => !verdict?.isUnexplained,
   });
 
+/** What an action has sent. An answer that holds its form again says nothing: that may have a field for a password, as sign-in pages do. */
+function answersTo({ before, submission }: Asked) {
+  const { forms = [] } = before.signIn ?? {};
+  const isFormAgain = (body = '') => {
+    const words = new Set(body.split(/[\s"'<>=]+/));
+    return forms.some(form => form.split(' ').every(word => words.has(word)));
+  };
+  return submission.sent.map(one => (isFormAgain(one.body) ? { ...one, body: undefined } : one));
+}
+
 const alertsOf = (run: SkillRun) => run.dialogs.take('notices').map(({ text }) => text);
 
 /** What the site has said since an action, but for texts that are `expected` beside its form. */
@@ -126,7 +136,7 @@ function noteChanges(asked: Asked, run: SkillRun, before: Shown, now: Shown, exp
 async function compare(asked: Asked, run: SkillRun, taught: Acceptance, before: Shown, isOver: boolean) {
   const shown = (await lookAtAnswer(asked, run)) ?? undefined;
   const now = shown?.isLoading && !isOver ? undefined : shown;
-  const { sent } = asked.submission;
+  const sent = answersTo(asked);
   const { seen } = asked;
   const { refusals, beside } = shownEarlier(run);
   const digest = digestFor(before);
@@ -170,7 +180,8 @@ async function compare(asked: Asked, run: SkillRun, taught: Acceptance, before: 
 
 export function judgeBy(asked: Asked, run: SkillRun, now: Shown | undefined): SiteVerdict | undefined {
   const { name, locator, before, submission } = asked;
-  const { sent, hasRequested } = submission;
+  const { hasRequested } = submission;
+  const sent = answersTo(asked);
   const { refusals } = shownEarlier(run);
   const isSameDocument = now?.document === before.shown?.document;
   const hasEffect = hasRequested || !isSameDocument || now?.dialog !== before.shown?.dialog;

@@ -248,5 +248,7 @@ async function problemInFrame(run: SkillRun, asked?: Asked): Promise<NoData | nu
 function isNoSignIn({ signIn }: NoData, before?: PageBefore): boolean {
   const { filled = [], entered = {} } = before?.shown ?? {};
   const changesPassword = filled.length > 0 && filled.every(name => !entered[name]);
-  return signIn !== undefined && (changesPassword || signIn.every(sign => before?.signIn?.includes(sign)));
+  const { forms = [], words = [] } = before?.signIn ?? {};
+  const isKnown = signIn?.forms.every(form => forms.includes(form)) && signIn.words.every(word => words.includes(word));
+  return signIn !== undefined && (changesPassword || isKnown === true);
 }

@@ -12,13 +12,19 @@ import { waitMs } from './waitTimes';
 /** Characters on a sign-in page, at most. */
 const maxSignInLength = 800;
 
+/** What a page has in common with sign-in pages: forms with a password, each told by its fields and its button, and words. */
+export interface SignInSigns {
+  forms: string[];
+  words: string[];
+}
+
 export interface NoData {
   /** Why the page can't hold the wanted data, for the user. */
   sentence: string;
   /** The site's HTTP status, or 0 if the page didn't load; absent if the page asks for a sign-in. */
   status?: number;
   /** By what it does. */
-  signIn?: string[];
+  signIn?: SignInSigns;
 }
 
 /** Why a document that has arrived holds no data, or that in a step's frame; null for an ordinary one. */
