@@ -855,7 +855,12 @@ const sites: Record<string, EverydaySite> = {
       const name: BrowserSkillStep = { id: 'name', action: 'input', locator: { css: '#name' }, value: '仓库' };
       return [
         `a form with a field for a password that comes back from ${action} is no sign-in page`,
-        { pages: { '/a': form, '/b': form }, steps: [open('/a'), name, click('save', '保存')], received: [], told: '执行完成' },
+        {
+          pages: { '/a': form, '/b': form.replace('</form>', '<p>仓库 <button>删除</button></form>') },
+          steps: [open('/a'), name, click('save', '保存')],
+          received: [],
+          told: '执行完成',
+        },
       ];
     }),
   ),

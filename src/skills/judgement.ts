@@ -93,14 +93,15 @@ const judgeWithReason = (asked: Asked, run: SkillRun) =>
     isGood: ({ verdict }) => !verdict?.isUnexplained,
   });
 
+/** Whether a form with a password stands there again, by all that is named there. Records that it lists may have been added. */
+export const isFormThere = ({ forms }: SignInSigns, named: Set<string>) =>
+  forms.some(form => form.split(' ').every(name => named.has(name)));
+
 /** What an action has sent. An answer that holds its form again says nothing: that may have a field for a password, as sign-in pages do. */
 function answersTo({ before, submission }: Asked) {
-  const { forms = [] } = before.signIn ?? {};
-  const isFormAgain = (body = '') => {
-    const words = new Set(body.split(/[\s"'<>=]+/));
-    return forms.some(form => form.split(' ').every(word => words.has(word)));
-  };
-  return submission.sent.map(one => (isFormAgain(one.body) ? { ...one, body: undefined } : one));
+  const { signIn } = before;
+  const isFormAgain = ({ body = '' }) => signIn !== undefined && isFormThere(signIn, new Set(body.split(/[\s"'<>=]+/)));
+  return submission.sent.map(one => (isFormAgain(one) ? { ...one, body: undefined } : one));
 }
 
 const alertsOf = (run: SkillRun) => run.dialogs.take('notices').map(({ text }) => text);

@@ -5,7 +5,7 @@ import { isBlockingFailure, type TraceEntry } from '../../common/skill/run';
 import { decisive, praises, type SiteVerdict } from '../../common/skill/siteVerdict';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { noteExpectedTexts } from './expectedTexts';
-import { type Asked, firstVerdict, type Judged, judge, judgeBy, look, type PageBefore } from './judgement';
+import { type Asked, firstVerdict, isFormThere, type Judged, judge, judgeBy, look, type PageBefore } from './judgement';
 import { addressBeforeAction } from './lastAction';
 import { perRun } from './perRun';
 import { progressIntent } from './progress';
@@ -248,7 +248,10 @@ async function problemInFrame(run: SkillRun, asked?: Asked): Promise<NoData | nu
 function isNoSignIn({ signIn }: NoData, before?: PageBefore): boolean {
   const { filled = [], entered = {} } = before?.shown ?? {};
   const changesPassword = filled.length > 0 && filled.every(name => !entered[name]);
-  const { forms = [], words = [] } = before?.signIn ?? {};
-  const isKnown = signIn?.forms.every(form => forms.includes(form)) && signIn.words.every(word => words.includes(word));
-  return signIn !== undefined && (changesPassword || isKnown === true);
+  const known = before?.signIn;
+  const isFormAgain = (form: string) => known !== undefined && isFormThere(known, new Set(form.split(' ')));
+  return (
+    signIn !== undefined &&
+    (changesPassword || (signIn.forms.every(isFormAgain) && signIn.words.every(word => known?.words.includes(word))))
+  );
 }
