@@ -100,7 +100,8 @@ export const isFormThere = ({ forms }: SignInSigns, named: Set<string>) =>
 /** What an action has sent. An answer that holds its form again says nothing: that may have a field for a password, as sign-in pages do. */
 function answersTo({ before, submission }: Asked) {
   const { signIn } = before;
-  const isFormAgain = ({ body = '' }) => signIn !== undefined && isFormThere(signIn, new Set(body.split(/[\s"'<>=]+/)));
+  const isFormAgain = ({ body = '' }) =>
+    signIn !== undefined && /^\s*</.test(body) && isFormThere(signIn, new Set(body.split(/[\s"'<>=]+/)));
   return submission.sent.map(one => (isFormAgain(one) ? { ...one, body: undefined } : one));
 }
 
