@@ -245,13 +245,10 @@ async function problemInFrame(run: SkillRun, asked?: Asked): Promise<NoData | nu
 }
 
 /** Whether a form with a password has come back, which only looks like a sign-in page, or a new password needs a new sign-in. */
-function isNoSignIn({ signIn }: NoData, before?: PageBefore): boolean {
-  const { filled = [], entered = {} } = before?.shown ?? {};
-  const changesPassword = filled.length > 0 && filled.every(name => !entered[name]);
-  const known = before?.signIn;
-  const isFormAgain = (form: string) => known !== undefined && isFormThere(known, new Set(form.split(' ')));
-  return (
-    signIn !== undefined &&
-    (changesPassword || (signIn.forms.every(isFormAgain) && signIn.words.every(word => known?.words.includes(word))))
-  );
+function isNoSignIn({ signIn }: NoData, { signIn: known, shown }: Partial<PageBefore> = {}): boolean {
+  if (!signIn || !known) return false;
+  const { filled = [], entered = {} } = shown ?? {};
+  const changesPassword = known.forms.length > 0 && filled.length > 0 && filled.every(name => !entered[name]);
+  const isKnownForm = (form: string) => isFormThere(known, new Set(form.split(' ')));
+  return changesPassword || (signIn.forms.every(isKnownForm) && signIn.words.every(word => known.words.includes(word)));
 }
