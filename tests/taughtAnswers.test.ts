@@ -66,7 +66,7 @@ expected.errorPage = ['done', 'doubtful', 'done', 'doubtful'];
 expected.tableResult = ['done', 'doubtful', 'done', 'doubtful'];
 expected.redLine = ['done', 'refused', 'doubtful', 'refused'];
 const signInFirst = '最后一步之后当前网页需要登录，内容可能没有保存，请核对后再决定是否重试';
-expected.signIn = ['done', signInFirst, 'done', signInFirst];
+for (const name of ['signIn', 'framedSignIn', 'newAccount']) expected[name] = ['done', signInFirst, 'done', signInFirst];
 /** The same, on a page that goes on by itself. */
 expected.passingResult = expected.result;
 /** These count, and give no reason. */

@@ -855,9 +855,45 @@ const sites: Record<string, EverydaySite> = {
       const name: BrowserSkillStep = { id: 'name', action: 'input', locator: { css: '#name' }, value: '仓库' };
       return [
         `a form with a field for a password that comes back from ${action} is no sign-in page`,
-        { pages: { '/a': form, '/b': form }, steps: [open('/a'), name, click('save', '保存')], received: [], told: '执行完成' },
+        {
+          pages: { '/a': form, '/b': form.replace('</form>', '<p>仓库 <button>删除</button></form>') },
+          steps: [open('/a'), name, click('save', '保存')],
+          received: [],
+          told: '执行完成',
+        },
       ];
     }),
+  ),
+  'neither is one that its page fetches and shows again': {
+    pages: {
+      '/a': `<form onsubmit="${send(`'form', { method: 'POST' }`)}.then(answer => answer.text()).then(text => { innerHTML = text }); return false">
+        <input name=user id=n><input type=password name=pin><button>保存</button></form>`,
+      '/do/form': '<input name=user id=n><input type=password name=pin><button>保存</button>',
+    },
+    steps: [open('/a'), { id: 'n', action: 'input', locator: { css: '#n' }, value: 'a1' }, click('save', '保存')],
+    received: ['form'],
+    told: '执行完成',
+  },
+  ...Object.fromEntries(
+    [
+      {
+        form: 'a new account',
+        fields: '<input name=user id=n><input type=password name=pin>',
+        told: /^部分任务已完成：最后一步之后当前网页需要登录/,
+      },
+      { form: 'a new password', fields: '<input readonly name=user value=lin><input type=password name=pin id=n>', told: '执行完成' },
+    ].map(({ form, fields, told }): [string, EverydaySite] => [
+      `what ${form} that is answered with the sign-in page has come to`,
+      {
+        pages: {
+          '/a': `<form method=post action=/login>${fields}<button>保存</button></form>`,
+          '/login': '<form><input name=user><input type=password name=pin><button>登录</button></form>',
+        },
+        steps: [open('/a'), { id: 'n', action: 'input', locator: { css: '#n' }, value: 'a1' }, click('save', '保存')],
+        received: [],
+        told,
+      },
+    ]),
   ),
   ...Object.fromEntries(
     [

@@ -23,6 +23,7 @@ import {
 import type { SkillRun } from './skillRun';
 import { addressOf, awaitPage } from './transport';
 import { waitMs } from './waitTimes';
+import type { SignInSigns } from './whyNoData';
 
 // What has come of an action that may have submitted something: told by its demonstration or, without one, by the data and the words of the page.
 
@@ -32,8 +33,7 @@ export interface PageBefore {
   /** What the dialog says that the action should close. */
   dialog?: string;
   shown?: Shown;
-  /** Such as a form with a field for a password. */
-  asksForSignIn?: boolean;
+  signIn?: SignInSigns;
 }
 
 /** An action that may have submitted something, whose answer can still come. */
@@ -93,6 +93,18 @@ const judgeWithReason = (asked: Asked, run: SkillRun) =>
     isGood: ({ verdict }) => !verdict?.isUnexplained,
   });
 
+/** Whether a form with a password stands there again, by all that is named there. Records that it lists may have been added. */
+export const isFormThere = ({ forms }: SignInSigns, named: Set<string>) =>
+  forms.some(form => form.split(' ').every(name => named.has(name)));
+
+/** What an action has sent. An answer that holds its form again says nothing: that may have a field for a password, as sign-in pages do. */
+function answersTo({ before, submission }: Asked) {
+  const { signIn } = before;
+  const isFormAgain = ({ body = '' }) =>
+    signIn !== undefined && /^\s*</.test(body) && isFormThere(signIn, new Set(body.split(/[\s"'<>=]+/)));
+  return submission.sent.map(one => (isFormAgain(one) ? { ...one, body: undefined } : one));
+}
+
 const alertsOf = (run: SkillRun) => run.dialogs.take('notices').map(({ text }) => text);
 
 /** What the site has said since an action, but for texts that are `expected` beside its form. */
@@ -126,7 +138,7 @@ function noteChanges(asked: Asked, run: SkillRun, before: Shown, now: Shown, exp
 async function compare(asked: Asked, run: SkillRun, taught: Acceptance, before: Shown, isOver: boolean) {
   const shown = (await lookAtAnswer(asked, run)) ?? undefined;
   const now = shown?.isLoading && !isOver ? undefined : shown;
-  const { sent } = asked.submission;
+  const sent = answersTo(asked);
   const { seen } = asked;
   const { refusals, beside } = shownEarlier(run);
   const digest = digestFor(before);
@@ -170,7 +182,8 @@ async function compare(asked: Asked, run: SkillRun, taught: Acceptance, before: 
 
 export function judgeBy(asked: Asked, run: SkillRun, now: Shown | undefined): SiteVerdict | undefined {
   const { name, locator, before, submission } = asked;
-  const { sent, hasRequested } = submission;
+  const { hasRequested } = submission;
+  const sent = answersTo(asked);
   const { refusals } = shownEarlier(run);
   const isSameDocument = now?.document === before.shown?.document;
   const hasEffect = hasRequested || !isSameDocument || now?.dialog !== before.shown?.dialog;

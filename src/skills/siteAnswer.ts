@@ -5,7 +5,7 @@ import { isBlockingFailure, type TraceEntry } from '../../common/skill/run';
 import { decisive, praises, type SiteVerdict } from '../../common/skill/siteVerdict';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { noteExpectedTexts } from './expectedTexts';
-import { type Asked, firstVerdict, type Judged, judge, judgeBy, look, type PageBefore } from './judgement';
+import { type Asked, firstVerdict, isFormThere, type Judged, judge, judgeBy, look, type PageBefore } from './judgement';
 import { addressBeforeAction } from './lastAction';
 import { perRun } from './perRun';
 import { progressIntent } from './progress';
@@ -16,7 +16,7 @@ import { newMessagesOf } from './shownAnswer';
 import type { SkillRun } from './skillRun';
 import { addressOf, awaitDocument, awaitPage, withoutQuery } from './transport';
 import { waitMs } from './waitTimes';
-import { problemOf, whyNoData } from './whyNoData';
+import { type NoData, problemOf, whyNoData } from './whyNoData';
 
 // What a site answers to an action: whether it was done can only be told from there. The first part belongs to each step, the second to the end
 // of a run, of a row or of a list item.
@@ -28,12 +28,12 @@ export async function lookBefore(step: BrowserSkillStep, run: SkillRun, page: We
   const [dialog, shown, problem] = await Promise.all([
     submitsDialog ? askDialog(run, page, step) : undefined,
     maySubmit(step.action) ? look(run, { page, locator: step.locator, taught: acceptanceOf(step.ui) }) : undefined,
-    maySubmit(step.action) ? problemOf(page).catch(() => null) : null, // the page has gone, or shows a dialog
+    maySubmit(step.action) ? problemOf(page, step.locator, null).catch(() => null) : null, // the page has gone, or shows a dialog
     maySubmit(step.action) && noteExpectedTexts(run, page),
   ]);
   return {
     ...(dialog?.status === 'ok' && dialog.present && { dialog: dialog.text }),
-    ...{ address: addressOf(page), shown, asksForSignIn: problem !== null && problem.status === undefined },
+    ...{ address: addressOf(page), shown, signIn: problem?.signIn },
   };
 }
 
@@ -209,7 +209,7 @@ export async function finalAnswer(
   const isLast = asked?.stepId === last.stepId && !asked.page.isDestroyed(); // else the page may have become another one
   const { verdict }: Judged = isLast && !asked.isCompared ? await judge(asked, run) : {};
   if (verdict?.is === 'refused') return refusal(verdict);
-  const ofPage = await judgeLastPage(run, last, asked?.before);
+  const ofPage = await judgeLastPage(run, last, asked);
   if (ofPage?.is === 'refused')
     return { ok: false, reason: 'result-lost', error: `最后一步之后${ofPage.text}，内容可能没有保存，请核对后再决定是否重试` };
   const doubt = verdict ?? ofPage;
@@ -220,7 +220,7 @@ export async function finalAnswer(
  * What the page tells to which a submission has led. Sites show a sign-in page when the sign-in has expired: the clicks have worked, but nothing was
  * saved. After an error page, or none at all, something may have been saved, so the user has to look before it is submitted again.
  */
-async function judgeLastPage(run: SkillRun, last: TraceEntry, shownBefore?: PageBefore): Promise<SiteVerdict | undefined> {
+async function judgeLastPage(run: SkillRun, last: TraceEntry, asked?: Asked): Promise<SiteVerdict | undefined> {
   const page = run.browser.getActiveWebContents();
   const before = addressBeforeAction(run);
   if (!page || !before || !maySubmit(last.action)) return undefined;
@@ -229,9 +229,26 @@ async function judgeLastPage(run: SkillRun, last: TraceEntry, shownBefore?: Page
   await awaitPage(page, run);
   const address = addressOf(page);
   const isSameDocument = withoutQuery(address) === withoutQuery(before) && !run.requests.hasLeft(page);
-  if (!address || isSameDocument) return undefined;
-  const problem = await whyNoData(run);
+  if (!address) return undefined;
+  const problem = isSameDocument ? await problemInFrame(run, asked) : await whyNoData(run);
   if (!problem || problem.status === 404) return undefined; // a record that has just been deleted is no longer found
   if (problem.status !== undefined) return { is: 'doubtful', text: problem.sentence };
-  return shownBefore?.asksForSignIn ? undefined : { is: 'refused', text: problem.sentence };
+  return isNoSignIn(problem, asked?.before) ? undefined : { is: 'refused', text: problem.sentence };
+}
+
+/** Why the frame in which something was submitted holds no data now, if it shows another document. */
+async function problemInFrame(run: SkillRun, asked?: Asked): Promise<NoData | null> {
+  if (!asked?.locator?.inFrame || asked.page.isDestroyed()) return null;
+  const now = await look(run, asked);
+  if (!now || now.document === asked.before.shown?.document) return null;
+  return problemOf(asked.page, asked.locator).catch(() => null); // the page has gone, or shows a dialog
+}
+
+/** Whether a form with a password has come back, which only looks like a sign-in page, or a new password needs a new sign-in. */
+function isNoSignIn({ signIn }: NoData, { signIn: known, shown }: Partial<PageBefore> = {}): boolean {
+  if (!signIn || !known) return false;
+  const { filled = [], entered = {} } = shown ?? {};
+  const changesPassword = known.forms.length > 0 && filled.length > 0 && filled.every(name => !entered[name]);
+  const isKnownForm = (form: string) => isFormThere(known, new Set(form.split(' ')));
+  return changesPassword || (signIn.forms.every(isKnownForm) && signIn.words.every(word => known.words.includes(word)));
 }

@@ -18,7 +18,7 @@ export const withoutQuery = (address: string) => address.split('?')[0];
 const places = new WeakMap<WebContents, Map<string, number>>();
 
 /** The frame that shows a recorded address; undefined if that is the main frame. */
-function frameFor(page: WebContents, frameUrl?: string): WebFrameMain | undefined {
+export function frameFor(page: WebContents, frameUrl?: string): WebFrameMain | undefined {
   if (!frameUrl) return undefined;
   try {
     const main = page.mainFrame;

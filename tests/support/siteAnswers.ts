@@ -305,6 +305,7 @@ const postedForms: Record<string, (isAccepted: boolean, text: string, no: string
     isAccepted
       ? form()
       : documentOf('登录', '<form method="post"><input name="user"><input name="pin" type="password"><button>登录</button></form>'),
+  newAccount: isAccepted => (isAccepted ? list('') : postedForms.signIn(false, '', '')),
   emptyForm: (_isAccepted, text) => form('', text || '凭证已入账', ''),
   result: (_isAccepted, text) => documentOf('提示信息', `<p>${text || '操作成功'}</p><a href="javascript:history.back()">返回</a>`),
 };
@@ -332,7 +333,7 @@ const sendings: Record<string, string> = {
 };
 
 /** Shows one of the posted forms in a frame. */
-const framed: Record<string, string> = { framed: 'sameForm', besideMenu: 'againElsewhere' };
+const framed: Record<string, string> = { framed: 'sameForm', besideMenu: 'againElsewhere', framedSignIn: 'signIn' };
 
 export const framedForms = Object.keys(framed);
 export const printingForms = Object.keys(prints);
@@ -398,6 +399,7 @@ export async function answerForm(request: IncomingMessage): Promise<Answer | und
     const shown = name === 'nextPerson' ? personForm : form;
     const answer = no === undefined ? shown() : postedForms[name](kind === 'ok', text, no);
     const sent = answer.replace('method="post"', sendings[name] ?? 'method="post"');
+    if (name === 'newAccount') return sent.replace('<p><button>保存', '<p>初始密码 <input name="pin" type="password"><p><button>保存');
     return name === 'byGet' ? sent.replace('<button>保存</button>', '<input type="submit" value=" 保存 ">') : sent;
   }
   if (Object.hasOwn(framed, name)) {
