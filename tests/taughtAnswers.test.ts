@@ -38,6 +38,7 @@ const teachForm = (name: string, ...texts: string[]) =>
       (await field.inputValue()) === '' ||
       (staysFilled && (await tab.getByText(/保存成功|已入账/).count()) > 0);
     await expect.poll(isDone).toBe(true);
+    if (name === 'thenAsks') await expect.poll(() => site().requests.at(-1)).toContain('printed');
     if (name === 'passingResult') await tab.getByText('凭证列表').waitFor();
   });
 
@@ -94,6 +95,14 @@ test.for(['code200', 'nested'])('what %s has refused in the demonstration isn’
   const { steps } = await teachForm(name, 'no|余额不够', 'ok|');
   const pressed = steps.flatMap(({ action, intent }) => (action === 'click' && !intent?.includes('凭证号') ? [intent] : []));
   expect(pressed).toEqual(['点击「保存」']);
+});
+
+test('what a page asks a while after saving is answered in each row', async () => {
+  const { requests } = site();
+  const printed = () => requests.filter(request => request.endsWith('/thenAsks/printed')).length;
+  const spec = await teachForm('thenAsks', 'ok|');
+  expect(await fillIn(spec, rows)).toEqual(['done', 'refused', 'done', 'refused']);
+  expect(printed()).toBe(3);
 });
 
 /** Only Electron itself shows how a window without an opener begins. */

@@ -23,12 +23,14 @@ export interface Acceptance {
   beside?: string[];
   /** How long after the answer the page was done with its form, if that took it a while. */
   afterMs?: number;
+  /** How many questions the page had asked with `confirm` by then, if it asked the last one only after the answer. */
+  questions?: number;
 }
 type Codes = Record<string, string>;
 
 /** What a recorded step keeps of it; undefined for steps of older tasks, or if the page didn't clearly accept anything. */
 export function acceptanceOf(ui: unknown): Acceptance | undefined {
-  const { answers, effects, message, beside, afterMs } = recordOf<Acceptance>(recordOf<{ accepted: unknown }>(ui).accepted);
+  const { answers, effects, message, beside, afterMs, questions } = recordOf<Acceptance>(recordOf<{ accepted: unknown }>(ui).accepted);
   if (!isRecord(answers)) return undefined;
   return {
     answers: Object.fromEntries(Object.entries(answers).map(([address, codes]) => [address, isRecord(codes) ? codes : null])),
@@ -36,6 +38,7 @@ export function acceptanceOf(ui: unknown): Acceptance | undefined {
     ...(typeof message === 'string' && { message }),
     ...(Array.isArray(beside) && { beside: beside.filter(text => typeof text === 'string') }),
     ...(typeof afterMs === 'number' && { afterMs }),
+    ...(typeof questions === 'number' && { questions }),
   };
 }
 

@@ -110,6 +110,8 @@ export function createDialogAnswers({ userDataDir, account, log }: Deps) {
         shown = shown.filter(dialog => !isWanted(dialog));
         return taken;
       },
+      /** How many questions the pages have asked since the last such call. */
+      questions: () => shown.filter(({ kind }) => kind !== 'alert').length,
       /**
        * Call before the page of a finished row is left. The user still answers what it is asking; what it asks from then on is refused, and not
        * reported. That ends with the next document, or with a call of the returned function if none has come.

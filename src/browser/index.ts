@@ -20,7 +20,7 @@ export { type AnsweredDialog, createDialogAnswers, type DialogAnswers, type RunD
 export type { AutomationTab, BrowserViewFacade } from './facade';
 export { isBrowserHomeUrl, normalizeAddress, windowPage } from './home';
 export { hearOpened } from './openedWindows';
-export { dialogClosed, hearAlerts } from './pageDialogs';
+export { dialogClosed, hearDialogs } from './pageDialogs';
 export { createPageStack } from './pageStack';
 export { browsedPagePreferences, watchBrowsedPage } from './pages';
 export { guardPermissions } from './permissions';

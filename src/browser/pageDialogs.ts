@@ -57,10 +57,10 @@ export function handlePageDialogs(page: WebContents): PageDialogs {
   return dialogs;
 }
 
-/** Reports what a page shows with `alert`, whoever answers it, until the returned function is called. */
-export function hearAlerts(page: WebContents, hear: (text: string) => void) {
+/** Reports the dialogs that a page shows, whoever answers them, until the returned function is called. */
+export function hearDialogs(page: WebContents, hear: (dialog: Pick<PageDialog, 'kind' | 'text'>) => void) {
   const events: NodeJS.EventEmitter = page;
-  const listener = ({ dialogType, messageText }: Shown) => void (dialogType === 'alert' && hear(messageText));
+  const listener = ({ dialogType, messageText }: Shown) => hear({ kind: dialogType, text: messageText });
   events.on('-run-dialog', listener);
   return () => void events.off('-run-dialog', listener);
 }

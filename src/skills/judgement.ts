@@ -253,6 +253,17 @@ async function awaitWholeAnswer(asked: Asked, run: SkillRun) {
   });
 }
 
+/** How long after the site's answer its page may need for what follows. */
+const limitFor = ({ afterMs = 0 }: Acceptance) => waitMs.effects + Math.min(2 * afterMs, waitMs.lateEffects);
+
+/** Some pages ask something only a while after the site's answer, such as whether to print. */
+export async function awaitLateQuestion({ taught }: Asked, run: SkillRun): Promise<void> {
+  const { questions = 0 } = taught ?? {};
+  if (!taught || questions === 0) return;
+  const look = async () => (run.dialogs.questions() >= questions ? { found: true } : undefined);
+  await settle(run, { limitMs: limitFor(taught), everyMs: waitMs.lookAtLoading, look });
+}
+
 /** What the site says to an action, as soon as that is certain. */
 export async function firstVerdict(asked: Asked, run: SkillRun): Promise<SiteVerdict | undefined> {
   const {
@@ -272,7 +283,7 @@ export async function firstVerdict(asked: Asked, run: SkillRun): Promise<SiteVer
     await run.requests.answered(page, submission);
     answered = submission.sent.length;
     soon = await settle(run, {
-      limitMs: waitMs.effects + Math.min(2 * (taught.afterMs ?? 0), waitMs.lateEffects),
+      limitMs: limitFor(taught),
       everyMs: waitMs.lookAtLoading,
       async look() {
         const verdict = await compare(asked, run, taught, shown, false);

@@ -5,7 +5,7 @@ import { isBlockingFailure, type TraceEntry } from '../../common/skill/run';
 import { decisive, praises, type SiteVerdict } from '../../common/skill/siteVerdict';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { noteExpectedTexts } from './expectedTexts';
-import { type Asked, firstVerdict, isFormThere, type Judged, judge, judgeBy, look, type PageBefore } from './judgement';
+import { type Asked, awaitLateQuestion, firstVerdict, isFormThere, type Judged, judge, judgeBy, look, type PageBefore } from './judgement';
 import { addressBeforeAction } from './lastAction';
 import { perRun } from './perRun';
 import { progressIntent } from './progress';
@@ -96,6 +96,7 @@ export async function awaitAnswer(
   const verdict = asked && (await firstVerdict(asked, run));
   lastAsked(run).asked = verdict?.is === 'refused' ? undefined : asked;
   if (verdict?.is === 'refused') return refusal(verdict);
+  if (asked) await awaitLateQuestion(asked, run);
   const doubt = verdict && { doubt: verdict.text };
   const navigation =
     step.waitForNavigation === true ? { navigationObserved: await waitForNavigationEffect(run, page, step, before.address) } : {};

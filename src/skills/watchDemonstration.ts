@@ -6,7 +6,7 @@ import { type Acceptance, addressFamily, codesOf, haveSameCodes, type PageEffect
 import type { SiteMessage, StepLocator } from '../../common/skill/pageOperations';
 import { hasFailed, readAnswer } from '../../common/skill/siteVerdict';
 import { complains, submits, tellsDone } from '../../common/skill/siteWords';
-import { hearAlerts, isPress } from '../browser';
+import { hearDialogs, isPress } from '../browser';
 import { createPageRequests } from './pageRequests';
 import { isSending, onlyReads, type Submission } from './requestLog';
 import { changesSince, digestFor, lookAtPage, messagesIn, type Said, type Shown } from './shownAnswer';
@@ -32,6 +32,9 @@ interface Press extends Said {
   /** When the site had answered, and how long after that the page was done with the form. */
   answeredAt: number;
   afterMs?: number;
+  /** How many questions it has asked, and whether the last one only after the answer. */
+  questions: number;
+  asksLate?: boolean;
   /** The dialogs that are open before and afterwards. */
   dialogBefore?: string;
   dialog?: string;
@@ -110,6 +113,7 @@ export function watchDemonstration() {
       frames,
       submission,
       alerts: [],
+      questions: 0,
       effects: [],
       messages: new Map(),
       texts: new Set(),
@@ -122,7 +126,11 @@ export function watchDemonstration() {
     follow(page: WebContents) {
       if (pages.has(page) || page.isDestroyed()) return;
       const onInput = (_event: unknown, { type }: { type: string }) => isPress(type) && begin(page, type === 'mouseDown');
-      const stopHearing = hearAlerts(page, text => pages.get(page)?.press?.alerts.push(text));
+      const stopHearing = hearDialogs(page, ({ kind, text }) => {
+        const press = pages.get(page)?.press;
+        if (kind === 'alert') press?.alerts.push(text);
+        else if (press) noteQuestion(press);
+      });
       page.on('input-event', onInput);
       pages.set(page, {
         release() {
@@ -186,6 +194,12 @@ const isRefused = (request: Submission['sent'][number]) => {
 };
 /** Only the page's own text names a button that is an input. */
 const nameOf = (element: RecordedStep['element']) => element?.text || element?.domText || '';
+function noteQuestion(press: Press) {
+  const { submission, answeredAt } = press;
+  press.questions++;
+  press.asksLate = submission.sent.length > 0 && !submission.sent.some(isSending);
+  if (press.asksLate && answeredAt) press.afterMs = Math.max(press.afterMs ?? 0, Date.now() - answeredAt);
+}
 const isFormDone = ({ effects, pageMessage }: Press) =>
   effects.includes('emptied') || effects.includes('closed') || (effects.includes('left') && pageMessage === undefined);
 const answersOf = ({ submission }: Press) =>
@@ -206,9 +220,9 @@ function acceptanceIn(press: Press): Acceptance | undefined {
 const maxTexts = 5;
 
 /** What else tells a run how the page has gone on, besides what it did with the form. */
-function asideOf({ texts, digest, afterMs = 0 }: Press): Pick<Acceptance, 'beside' | 'afterMs'> {
+function asideOf({ texts, digest, afterMs = 0, questions, asksLate }: Press): Pick<Acceptance, 'beside' | 'afterMs' | 'questions'> {
   const beside = digest ? [...new Set([...texts].map(digest))].slice(0, maxTexts) : [];
-  return { ...(beside.length > 0 && { beside }), ...(afterMs > waitMs.effects / 2 && { afterMs }) };
+  return { ...(beside.length > 0 && { beside }), ...(afterMs > waitMs.effects / 2 && { afterMs }), ...(asksLate && { questions }) };
 }
 
 /** Whether a press has only closed the message that an earlier one has opened. */

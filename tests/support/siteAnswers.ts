@@ -128,6 +128,14 @@ const dataForms: Record<string, DataForm> = {
     shows: 'greyMessage',
     first: `if (!confirm('确定保存？')) return`,
   },
+  thenAsks: {
+    list: [],
+    accepted: () => ({ errCode: 0 }),
+    refused: text => ({ errCode: 9, errMsg: text }),
+    isAccepted: 'answer.errCode === 0',
+    shows: 'greyMessage',
+    afterwards: `if (isAccepted) { field.value = ''; setTimeout(() => { if (confirm('是否打印凭证？')) ask('printed'); }, 700); }`,
+  },
   late: {
     list: [],
     accepted: () => ({ rtn: 0, flag: 'Y' }),
@@ -339,7 +347,7 @@ export const framedForms = Object.keys(framed);
 export const printingForms = Object.keys(prints);
 /** Without those that print: the person who teaches would have to answer the printer's dialog. */
 export const answeringForms = [...[dataForms, postedForms, framed].flatMap(Object.keys), 'nextRecord'].filter(
-  name => !printingForms.includes(name),
+  name => !printingForms.includes(name) && name !== 'thenAsks',
 );
 
 /** Runs in the page. */

@@ -50,7 +50,7 @@ export async function measureSteps(page: Page) {
     store: { getState: () => ({}) },
     llmProxyBaseUrl: () => '',
     trustedAccess: { assertTrusted() {}, refuse: () => undefined },
-    answerDialogs: () => ({ follow() {}, take: () => [], leave: async () => () => {}, waitedMs: () => 0, end() {} }),
+    answerDialogs: () => ({ follow() {}, take: () => [], questions: () => 0, leave: async () => () => {}, waitedMs: () => 0, end() {} }),
     log() {},
     // the measured steps need no others
     steps: { downloads: { keepOthers: () => ({ hasBegun: false, finish: async () => [], dispose() {} }) } } as unknown as StepServices,
