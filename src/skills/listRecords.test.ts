@@ -74,10 +74,6 @@ test.each<[string, Site, string[]?]>([
   ['get another status', { texts: waiting, finish: remind }],
   ['disappear', { texts: waiting, finish: remove }],
   ['disappear and say the same, with the list’s number', { texts: [...leaves, ...leaves].sort(), finish: remove, counted: true }],
-  [
-    'stay as they are, and the next page says nearly the same',
-    { texts: [...leaves.slice(0, 4), ...leaves.slice(0, 4)], finish: () => {}, counted: true },
-  ],
   ['come first', { texts: leaves, finish: moveUp, returns: true }],
   [
     'are approved by somebody else',

@@ -181,7 +181,7 @@ export function createListRecords(counts: () => { first: number; now: number }) 
     see(items: readonly ListItem[], isTurned = false): KnownRecord[] {
       const { first, now } = counts();
       const stillThere = page.filter(({ item }) => items.some(({ text }) => text === item.text)).length;
-      const isNext = isTurned && !hasMoved && now <= first && (first > 0 || 2 * stillThere <= page.length);
+      const isNext = isTurned && !hasMoved && now <= first && 2 * stillThere <= page.length;
       const pairs = recognize(items, isTurned, isNext);
       const isElsewhere = !isTurned && turned > 0 && open().length > 0 && !pairs.some(Boolean);
       const begin = isTurned ? placeOf(page.at(-1)) + 1 : Math.min(...page.map(placeOf), list.length);
