@@ -355,6 +355,20 @@ const sites: Record<string, EverydaySite> = {
   'records that come first when they are done are processed once': reminded('names = [name, ...names.filter(one => one !== name)]; draw()'),
   'a list that shows its first page again after each change': reminded('page = 0; draw()'),
   'the same, with more pages': reminded('page = 0; draw()', counted(1, 9)),
+  'the same, where only every second record is wanted': {
+    ...reminded('page = 0; draw()'),
+    steps: [
+      open('/a'),
+      loop(['ok'], { mode: 'stride', stride: 2, until: { next: { text: '下一页' } } }),
+      click('ok', '催办', inItem('催办')),
+    ],
+    received: ['QJ0001', 'QJ0003', 'QJ0005'],
+  },
+  'the same, where the run begins with the second page': {
+    ...reminded('page = 0; draw()'),
+    options: { only: { page: 2 } },
+    received: numbered.slice(2),
+  },
   'the same, with records that come first when they are done': reminded(
     'names = [name, ...names.filter(one => one !== name)]; page = 0; draw()',
     counted(1, 9),

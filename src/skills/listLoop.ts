@@ -73,12 +73,14 @@ export async function runOneFilter(pass: Pass): Promise<void> {
 
 async function runPages(pass: Pass, list: ShownList, records: ListRecords): Promise<void> {
   const { step, run } = pass;
-  const { next, fail, turnPage, isLost, jumpToStart, readFirstPage } = createListPages(pass, list);
+  const { next, fail, turnPage, isLost, jumpToStart, readFirstPage } = createListPages(pass, list, records);
   const { only } = run;
   const named = namedItems(step, only);
   const mayPage = next && step.mode !== 'nth' && !(Array.isArray(only.indexes) && only.indexes.length > 0);
-  /** Whether the list changes while all of its items are worked on. */
-  const isWorkedThrough = mayChangePage(bodyOf(step, run)) && !named && step.mode !== 'stride';
+  const isStride = step.mode === 'stride';
+  /** Whether the list changes while its items are worked on. */
+  const isWorkedThrough = mayChangePage(bodyOf(step, run)) && !named;
+  const startsLater = Boolean(next) && pageNumber(only.page) > 1;
   const awaitReaction = createPatience(pass, list, records);
   await awaitTypedSearch(run, run.page());
   if (!(await jumpToStart())) return;
@@ -86,16 +88,16 @@ async function runPages(pass: Pass, list: ShownList, records: ListRecords): Prom
     await run.gate();
     await list.ready();
     const found = isTurned ? await list.read() : await readFirstPage();
-    const { items, total, isCut = false, whole } = isWorkedThrough && !next ? await list.readWhole(found) : found;
+    const { items, total, isCut = false, whole } = isWorkedThrough && !next && !isStride ? await list.readWhole(found) : found;
     if (isTurned && total === 0 && (await isLost(page + 1))) return;
     const sig = await list.fingerprint();
     if (records.isVisited(sig, items)) return note(pass, 'duplicate-page', '检测到已经处理过的列表页，已停止以避免重复操作。');
-    const added = records.see(items, isTurned);
-    if (isTurned && added > 0) page++;
+    const added = records.see(items, isTurned || startsLater);
+    if (isTurned && added.length > 0) page++;
     if (page > maxPages) return note(pass, 'limit', `列表超过 ${maxPages} 页，后面的没有处理`, { leftOut: total });
     const at = placeOf(addressOf(run.page()));
     // After a change, pages that have been dealt with can lie on the way to the next records.
-    if (added > 0 || total === 0 || records.open().length > 0) {
+    if (added.length > 0 || total === 0 || records.open().length > 0) {
       run.progress({ stage: 'foreach', stepId: step.id, page, count: items.length });
       if (total === 0) return;
       const picked = pickIndices(step, items.length, only).map(index => items[index]);
@@ -103,6 +105,7 @@ async function runPages(pass: Pass, list: ShownList, records: ListRecords): Prom
         await fail({ reason: 'miss', error: `列表只有 ${total} 条，没有第 ${named.join('、')} 条`, items: 0 });
         return;
       }
+      if (isStride) for (const record of added) if (!picked.includes(record.item)) records.leave(record);
       const ended =
         isWorkedThrough && !whole
           ? await workThrough(pass, list, records, { page, at, awaitReaction })
@@ -182,10 +185,11 @@ interface ChangingPage {
 /** Runs the body for each record of a page that changes meanwhile; returns true if the loop should end. */
 async function workThrough(pass: Pass, list: ShownList, records: ListRecords, { page, at, awaitReaction }: ChangingPage): Promise<boolean> {
   const { step, run, tabs, counter, trace } = pass;
-  const turns = Boolean(step.until?.next);
-  // Without further pages, only the records that were there at the beginning are wanted.
+  const isStride = step.mode === 'stride';
+  /** Whether records that move up are wanted. Otherwise, and without further pages, only those that were there at the beginning are. */
+  const refills = Boolean(step.until?.next) && !isStride;
   const first = records.open();
-  const findNext = () => records.open().find(record => (turns || first.includes(record)) && records.isWanted(record));
+  const findNext = () => records.open().find(record => (refills || first.includes(record)) && records.isWanted(record));
   for (let place = 1, record = findNext(); record; place++) {
     const { item } = record;
     await tabs.beforeItem();
@@ -205,13 +209,13 @@ async function workThrough(pass: Pass, list: ShownList, records: ListRecords, { 
       }
     }
     record = findNext();
-    if (!record && turns && (await list.readOn(records.items(), true)).items.length > 0) {
+    if (!record && refills && (await list.readOn(records.items(), true)).items.length > 0) {
       records.see((await list.read()).items);
       record = findNext();
     }
   }
   // Finished ones that have moved up aren't worth a word.
-  const movedUp = turns ? [] : records.open().filter(records.isWanted);
+  const movedUp = refills || isStride ? [] : records.open().filter(records.isWanted);
   if (movedUp.length > 0 && !(await isMissing(pass, movedUp[0].item)))
     note(pass, 'moved-up', '后来移到本页的没有处理', { movedUp: movedUp.length });
   return false;

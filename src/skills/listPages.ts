@@ -32,7 +32,7 @@ export const note = ({ step, run, trace }: Pass, reason: string, text: string, m
   void run.appendTrace(trace, entryOf(step)({ path: 'guard', ok: true, skipped: true, reason, note: text, ...more }));
 
 /** Turns the pages of a list, and tells when one hasn't come. */
-export function createListPages({ step, run, trace }: Pass, list: ShownList) {
+export function createListPages({ step, run, trace }: Pass, list: ShownList, records: ListRecords) {
   const entry = entryOf(step);
   const next: StepLocator | undefined = step.until?.next;
   /** Returns true if the web agent has removed the reason for the failure. */
@@ -69,12 +69,14 @@ export function createListPages({ step, run, trace }: Pass, list: ShownList) {
     return problem !== '';
   }
 
-  /** Goes to the run's starting page; returns false if it can't be reached. */
+  /** Goes to the run's starting page; returns false if it can't be reached. The records before it aren't wanted, wherever they are shown again. */
   async function jumpToStart(): Promise<boolean> {
     for (let page = 1; next && page < pageNumber(run.only.page); page++) {
       await run.gate();
       run.progress({ stage: 'foreach-paging', stepId: step.id, toPage: page + 1 });
       const [before, { items }] = [await list.fingerprint(), await list.read()];
+      records.see(items, page > 1);
+      records.leavePage(before);
       const turned = await turnPage();
       if (turned.status !== 'ok') {
         const isThere = await fail({ reason: turned.status, error: `翻到第 ${page + 1} 页失败（找不到「下一页」）` }, next);

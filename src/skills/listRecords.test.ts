@@ -89,3 +89,19 @@ test.each<[string, Site, string[]?]>([
     { texts: leaves, finish: () => {}, returns: true, colleague: rows => void rows.unshift({ name: '新', text: '何新 病假 2 天' }) },
   ],
 ])('each record is worked on once where finished ones %s', (_, site, expected = site.texts) => expect(workOn(site)).toEqual(expected));
+
+test('records that are only read are new on each page, whatever they have in common with earlier ones', () => {
+  const records = createListRecords(() => ({ first: 0, now: 0 }));
+  const pages = ['入库 5', '盘点 7', '出库 2'].map(what => [`WL20260001 龙井 ${what}`, `WL20260002 白茶 ${what}`, '合计']);
+  const read = pages.map((texts, at) => {
+    const items = rememberItems(
+      {},
+      texts.map((text, place) => ({ id: `${at} ${place}`, text })),
+    );
+    records.see(items, at > 0);
+    const open = records.open().length;
+    records.leavePage('');
+    return open;
+  });
+  expect(read).toEqual([3, 3, 3]);
+});

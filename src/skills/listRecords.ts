@@ -149,6 +149,8 @@ export function createListRecords(counts: () => { first: number; now: number }) 
       return areOthers ? 0 : likeness(old, item);
     };
     const pushed = isTurned ? pushedOn(items) : [];
+    // As long as nothing has been worked on, the next page holds other records, even if they say the same.
+    if (isTurned && workedCount === 0) return items.map((_item, at) => pushed[at]);
     const pairs = [...pushed, ...align(candidates(items, isTurned), items.slice(pushed.length), likenessOf)];
     const end = pairs.findLastIndex((old, at) => old && isSameRecord(old.item, items[at]));
     // Behind the last that is surely known, a record can have moved up into the place of a finished one that resembles it.
@@ -175,8 +177,8 @@ export function createListRecords(counts: () => { first: number; now: number }) 
   }
 
   const records = {
-    /** Call with what the page shows. `isTurned`: the pager has been used since the last look. Returns how many of the items are new. */
-    see(items: readonly ListItem[], isTurned = false): number {
+    /** Call with what the page shows. `isTurned`: the pager has been used since the last look. Returns the records that are new. */
+    see(items: readonly ListItem[], isTurned = false): KnownRecord[] {
       const { first, now } = counts();
       const stillThere = page.filter(({ item }) => items.some(({ text }) => text === item.text)).length;
       const isNext = isTurned && !hasMoved && now <= first && 2 * stillThere <= page.length;
@@ -219,7 +221,7 @@ export function createListRecords(counts: () => { first: number; now: number }) 
       page = shown;
       if (records.isBack()) hasGoneBack = true;
       else for (const known of shown) ofPage.add(known);
-      return pairs.filter(old => !old).length;
+      return shown.filter((_known, at) => !pairs[at]);
     },
     items: () => page.map(({ item }) => item),
     /** What the page shows that may have to be worked on. */
