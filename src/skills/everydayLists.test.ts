@@ -420,6 +420,25 @@ const sites: Record<string, EverydaySite> = {
     told: '成果待确认：“逐条处理”可能没有成功（读取期间列表少了 2 条，可能有没读到的），请人工确认',
     also: undefined,
   },
+  'a slow site’s list is drawn anew without the next record, which somebody else has deleted': {
+    pages: {
+      '/a': `<ul id=list></ul><script>let names = ${JSON.stringify(counted(1, 4))};
+        const draw = () => { list.innerHTML = names.map(name => '<li><b>' + name + '</b> <button onclick="remind(this)">催办</button></li>').join(''); };
+        draw();
+        async function remind(button) {
+          const name = button.parentNode.querySelector('b').textContent;
+          await ${send('name')};
+          if (name === '${counted(1, 1)}') names.splice(1, 1);
+          setTimeout(() => fetch('/rows').then(draw), 1000);
+        }</script>`,
+      ...Object.fromEntries(
+        ['/rows', ...counted(1, 4).map(name => `/do/${encodeURIComponent(name)}`)].map(path => [path, { delayMs: 1000 }]),
+      ),
+    },
+    steps: [open('/a'), loop(['ok']), click('ok', '催办', inItem('催办'))],
+    received: counted(1, 4).toSpliced(1, 1),
+    told: '执行完成',
+  },
   'a pager that is switched off while the list is drawn anew': reminded('next.disabled = true; setTimeout(draw, 1000)'),
   'each refused record is named with its reason': {
     pages: {
