@@ -19,8 +19,8 @@ interface KnownRecord {
   state: 'open' | 'new' | 'done' | 'left';
   /** How many records had been worked on when it appeared. */
   since: number;
-  /** Whether it has been shown as the work on it has left it. */
-  hasChanged?: boolean;
+  /** Its number among those that were worked on, until it has been shown as the work on it has left it. */
+  fresh?: number;
 }
 
 /** More finished records that differ from a new one only in numbers are its own earlier states: the work would never end. */
@@ -111,13 +111,13 @@ export function createListRecords(counts: () => { first: number; now: number }) 
   }
 
   /** How surely an item is a known record; 0 if it isn't. */
-  function likeness({ item: old, state, hasChanged }: KnownRecord, item: ListItem): number {
+  function likeness({ item: old, state, fresh }: KnownRecord, item: ListItem): number {
     if (state === 'done' && !isNumbered(old) && leavesList()) return 0;
     if (isSameRecord(old, item)) return state === 'done' ? 10_000 : 10_100;
     if (isNumbered(old) || isAnother(old, item, begunAt)) return 0;
     if (numbers.kept && !numbers.changed && numbersOf(old) !== numbersOf(item)) return 0;
     const keepsName = keepsFirstOwnWord(old, item);
-    if (!keepsName && (state === 'open' || hasChanged)) return 0; // only the work on a record can change so much
+    if (!keepsName && (state === 'open' || (state === 'done' && fresh !== workedCount))) return 0; // only the work on a record can change so much
     return (keepsName ? 20 : 1) + Math.floor(10 * similarityOf(old, item));
   }
 
@@ -176,7 +176,7 @@ export function createListRecords(counts: () => { first: number; now: number }) 
   function learn(known: KnownRecord, item: ListItem) {
     const { state, item: old } = known;
     if (state !== 'done' || old.text === item.text) return;
-    known.hasChanged = true;
+    known.fresh = undefined;
     fates.changed++;
     numbers.changed ||= numbersOf(old) !== numbersOf(item);
   }
@@ -243,6 +243,7 @@ export function createListRecords(counts: () => { first: number; now: number }) 
       known.state = 'done';
       const { item } = known;
       workedCount++;
+      known.fresh = workedCount;
       worked.set(nameOf(item), [...(worked.get(nameOf(item)) ?? []), { item, number: workedCount }]);
       similar.delete(item.text ?? '');
       shownAtWork = shownNow();
