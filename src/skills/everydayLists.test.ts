@@ -305,6 +305,16 @@ const sites: Record<string, EverydaySite> = {
     received: counted(1, 2),
     told: '执行完成：后来移到本页的 2 条没有处理',
   },
+  'the row that says that a table is empty is no record': {
+    pages: {
+      '/a': `<table><tbody id=rows></table><script>let names = ${JSON.stringify(counted(1, 3))};
+        const draw = () => { rows.innerHTML = names.slice(0, 2).map(name => '<tr><td>' + name + '<td><button onclick="done(this)">通过</button>').join('') || '<tr><td colspan=2>暂无数据'; }; draw();
+        function done(button) { const name = button.closest('tr').cells[0].textContent; ${send('name')}; names = names.filter(one => one !== name); draw(); }</script>`,
+    },
+    steps: [open('/a'), loop(['ok'], { over: { css: 'tr' }, until: { next: { text: '下一页' } } }), click('ok', '通过', inItem('通过'))],
+    received: counted(1, 3),
+    told: '执行完成',
+  },
   'unless that is finished already': {
     pages: { '/a': vanishing(['甲', '乙', '丙 已通过', '丁 已通过'], 2) },
     steps: [open('/a'), loop(['ok']), click('ok', '通过', inItem('通过'))],
