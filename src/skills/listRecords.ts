@@ -117,7 +117,7 @@ export function createListRecords(counts: () => { first: number; now: number }) 
     if (isNumbered(old) || isAnother(old, item, begunAt)) return 0;
     if (numbers.kept && !numbers.changed && numbersOf(old) !== numbersOf(item)) return 0;
     const keepsName = keepsFirstOwnWord(old, item);
-    if (!keepsName && (state === 'open' || (state === 'done' && fresh !== workedCount))) return 0; // only the work on a record can change so much
+    if (!keepsName && fresh !== workedCount) return 0; // only the work on a record can change so much
     return (keepsName ? 20 : 1) + Math.floor(10 * similarityOf(old, item));
   }
 
