@@ -10,15 +10,23 @@ const maxTextLength = 400;
 /** What an item shows, with all parts of a table's row. */
 export const itemTextOf = (item: Element) => wholeRowOf(item).map(renderedText).join('\t');
 
+const emptySentence = /暂无|没有|^无|no (data|records?|results?)/i;
+/** Whether a row only says that its table is empty. */
+function saysEmpty(row: Element): boolean {
+  const { cells } = row as HTMLTableRowElement;
+  return cells?.length === 1 && cells[0].colSpan > 1 && emptySentence.test(itemTextOf(row).trim());
+}
+
 /** The visible items of a list, in document order. A covered item still counts, and a row that is drawn in several tables is one item. */
 export function itemsOf({ css, text }: ListSelector = {}): Element[] {
   const items = queryAll(document, css ?? '').filter(element => isVisible(element) && (!text || itemTextOf(element).includes(text)));
   const lists = new Map<Element | null, boolean>();
-  return items.filter(item => {
+  const records = items.filter(item => {
     const { parentElement: list } = item;
     if (!lists.has(list)) lists.set(list, !partsOfRow(item).some(part => part !== item && lists.get(part.parentElement)));
     return lists.get(list);
   });
+  return records.length === 1 && saysEmpty(records[0]) ? [] : records;
 }
 
 /** The whole text of an item, with a blank between its parts; a long one is cut, and the rest still counts. */

@@ -305,6 +305,16 @@ const sites: Record<string, EverydaySite> = {
     received: counted(1, 2),
     told: '执行完成：后来移到本页的 2 条没有处理',
   },
+  'the row that says that a table is empty is no record': {
+    pages: {
+      '/a': `<table><tbody id=rows></table><script>let names = ${JSON.stringify(counted(1, 3))};
+        const draw = () => { rows.innerHTML = names.slice(0, 2).map(name => '<tr><td>' + name + '<td><button onclick="done(this)">通过</button>').join('') || '<tr><td colspan=2>暂无数据'; }; draw();
+        function done(button) { const name = button.closest('tr').cells[0].textContent; ${send('name')}; names = names.filter(one => one !== name); draw(); }</script>`,
+    },
+    steps: [open('/a'), loop(['ok'], { over: { css: 'tr' }, until: { next: { text: '下一页' } } }), click('ok', '通过', inItem('通过'))],
+    received: counted(1, 3),
+    told: '执行完成',
+  },
   'unless that is finished already': {
     pages: { '/a': vanishing(['甲', '乙', '丙 已通过', '丁 已通过'], 2) },
     steps: [open('/a'), loop(['ok']), click('ok', '通过', inItem('通过'))],
@@ -433,6 +443,25 @@ const sites: Record<string, EverydaySite> = {
     ...readInPages(counted(1, 6), 'names.shift()'),
     told: '成果待确认：“逐条处理”可能没有成功（读取期间列表少了 2 条，可能有没读到的），请人工确认',
     also: undefined,
+  },
+  'a slow site’s list is drawn anew without the next record, which somebody else has deleted': {
+    pages: {
+      '/a': `<ul id=list></ul><script>let names = ${JSON.stringify(counted(1, 4))};
+        const draw = () => { list.innerHTML = names.map(name => '<li><b>' + name + '</b> <button onclick="remind(this)">催办</button></li>').join(''); };
+        draw();
+        async function remind(button) {
+          const name = button.parentNode.querySelector('b').textContent;
+          await ${send('name')};
+          if (name === '${counted(1, 1)}') names.splice(1, 1);
+          setTimeout(() => fetch('/rows').then(draw), 1000);
+        }</script>`,
+      ...Object.fromEntries(
+        ['/rows', ...counted(1, 4).map(name => `/do/${encodeURIComponent(name)}`)].map(path => [path, { delayMs: 1000 }]),
+      ),
+    },
+    steps: [open('/a'), loop(['ok']), click('ok', '催办', inItem('催办'))],
+    received: counted(1, 4).toSpliced(1, 1),
+    told: '执行完成',
   },
   'a pager that is switched off while the list is drawn anew': reminded('next.disabled = true; setTimeout(draw, 1000)'),
   'each refused record is named with its reason': {

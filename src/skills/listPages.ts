@@ -136,9 +136,9 @@ export function createPatience({ step, run }: Pass, list: ShownList, records: Li
       return records.open().length > 0 ? isSettled : !turns || (isLaterPage && isSettled);
     }
     await settle(run, {
-      limitMs: waitMs.effects - run.requests.quietMs(run.page()),
+      limitMs: waitMs.effects,
       everyMs: waitMs.lookAtLoading,
-      isUnderWay: () => run.requests.isPending(run.page()),
+      isUnderWay: () => run.requests.isIncomplete(run.page()),
       async look() {
         const { items } = await list.read();
         isThere = items.length > 0 && !isElsewhere(run, at, items, records.items());

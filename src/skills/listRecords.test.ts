@@ -74,6 +74,7 @@ test.each<[string, Site, string[]?]>([
   ['get another status', { texts: waiting, finish: remind }],
   ['disappear', { texts: waiting, finish: remove }],
   ['disappear and say the same, with the list’s number', { texts: [...leaves, ...leaves].sort(), finish: remove, counted: true }],
+  ['disappear and say the same, without it', { texts: [...leaves, ...leaves].sort(), finish: remove }],
   ['come first', { texts: leaves, finish: moveUp, returns: true }],
   [
     'are approved by somebody else',
@@ -104,4 +105,15 @@ test('records that are only read are new on each page, whatever they have in com
     return open;
   });
   expect(read).toEqual([3, 3, 3]);
+});
+
+test('finished ones that come last with another number aren’t worked on again and again, although somebody else deletes one', () => {
+  const finish = (row: Row, rows: Row[]) => {
+    restock(row);
+    rows.push(...rows.splice(rows.indexOf(row), 1));
+  };
+  const colleague = (rows: Row[]) => void rows.splice(2, 1);
+  const done = workOn({ texts: stocks, counted: true, returns: true, finish, colleague });
+  expect(done.slice(0, 6)).toEqual(stocks.toSpliced(5, 1));
+  expect(done.length).toBeLessThanOrEqual(stocks.length);
 });

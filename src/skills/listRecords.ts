@@ -17,6 +17,10 @@ interface KnownRecord {
   item: ListItem;
   /** `new`: it has appeared after others were worked on, and may be one of those. `left`: it isn't to be worked on. */
   state: 'open' | 'new' | 'done' | 'left';
+  /** How many records had been worked on when it appeared. */
+  since: number;
+  /** Its number among those that were worked on, until it has been shown as the work on it has left it. */
+  fresh?: number;
 }
 
 /** More finished records that differ from a new one only in numbers are its own earlier states: the work would never end. */
@@ -72,7 +76,7 @@ export function createListRecords(counts: () => { first: number; now: number }) 
   /** Whether finished records are shown with the numbers that they had, or with others. */
   const numbers = { kept: false, changed: false };
   /** The records that were worked on, as they were then, by what they say apart from numbers. */
-  const worked = new Map<string, ListItem[]>();
+  const worked = new Map<string, { item: ListItem; number: number }[]>();
   let workedCount = 0;
   let shownAtWork = '';
   /** The texts of those that can't be told from finished ones. */
@@ -91,12 +95,13 @@ export function createListRecords(counts: () => { first: number; now: number }) 
   }
 
   /** Whether an item that isn't known by its text or place is a finished one; undefined if it can't be told. */
-  function isFinished(item: ListItem): boolean | undefined {
+  function isFinished({ item, since }: KnownRecord): boolean | undefined {
     const { first, now } = counts();
     if (leavesList()) return false;
-    if (first > 0 && now >= first && workedCount >= now) return true;
-    const namesakes = worked.get(nameOf(item)) ?? [];
-    const answers = namesakes.map(old => isAnother(old, item, begunAt));
+    if (first > 0 && workedCount >= Math.max(first, now) && 2 * (first - now) < workedCount) return true;
+    // One that was worked on later stood in the list beside it.
+    const namesakes = (worked.get(nameOf(item)) ?? []).filter(({ number }) => number <= since);
+    const answers = namesakes.map(old => isAnother(old.item, item, begunAt));
     if (answers.includes(false)) return true;
     if (namesakes.length >= maxNamesakes) return undefined;
     // Numbers tell records apart where finished ones keep them or disappear, and where several records have the same name.
@@ -106,13 +111,13 @@ export function createListRecords(counts: () => { first: number; now: number }) 
   }
 
   /** How surely an item is a known record; 0 if it isn't. */
-  function likeness({ item: old, state }: KnownRecord, item: ListItem): number {
+  function likeness({ item: old, state, fresh }: KnownRecord, item: ListItem): number {
     if (state === 'done' && !isNumbered(old) && leavesList()) return 0;
     if (isSameRecord(old, item)) return state === 'done' ? 10_000 : 10_100;
     if (isNumbered(old) || isAnother(old, item, begunAt)) return 0;
     if (numbers.kept && !numbers.changed && numbersOf(old) !== numbersOf(item)) return 0;
     const keepsName = keepsFirstOwnWord(old, item);
-    if (!keepsName && state === 'open') return 0; // only the work on a record can change so much
+    if (!keepsName && fresh !== workedCount) return 0; // only the work on a record can change so much
     return (keepsName ? 20 : 1) + Math.floor(10 * similarityOf(old, item));
   }
 
@@ -170,8 +175,10 @@ export function createListRecords(counts: () => { first: number; now: number }) 
   }
 
   /** Learns what becomes of finished records. */
-  function learn({ state, item: old }: KnownRecord, item: ListItem) {
+  function learn(known: KnownRecord, item: ListItem) {
+    const { state, item: old } = known;
     if (state !== 'done' || old.text === item.text) return;
+    known.fresh = undefined;
     fates.changed++;
     numbers.changed ||= numbersOf(old) !== numbersOf(item);
   }
@@ -204,7 +211,7 @@ export function createListRecords(counts: () => { first: number; now: number }) 
           // Others have added it, or it is a finished one that can't be recognized.
           const isAdded = isElsewhere || room === 0 || (isBetween && (first > 0 ? now > first : fates.gone === 0));
           room = Math.max(0, room - 1);
-          known = { item, state: isAdded ? 'left' : isNext || workedCount === 0 ? 'open' : 'new' };
+          known = { item, state: isAdded ? 'left' : isNext || workedCount === 0 ? 'open' : 'new', since: workedCount };
           list.splice(isBetween ? placeOf(next) : place, 0, known);
         }
         place = placeOf(known) + 1;
@@ -229,7 +236,7 @@ export function createListRecords(counts: () => { first: number; now: number }) 
     isOpen: (item: ListItem) => open().some(known => known.item === item),
     /** Decides whether a record is to be worked on. */
     isWanted(known: KnownRecord): boolean {
-      const isDone = known.state === 'new' && isFinished(known.item);
+      const isDone = known.state === 'new' && isFinished(known);
       if (isDone === undefined) similar.add(known.item.text ?? '');
       known.state = isDone === false ? 'open' : 'left';
       return isDone === false;
@@ -237,15 +244,16 @@ export function createListRecords(counts: () => { first: number; now: number }) 
     work(known: KnownRecord) {
       known.state = 'done';
       const { item } = known;
-      worked.set(nameOf(item), [...(worked.get(nameOf(item)) ?? []), item]);
       workedCount++;
+      known.fresh = workedCount;
+      worked.set(nameOf(item), [...(worked.get(nameOf(item)) ?? []), { item, number: workedCount }]);
       similar.delete(item.text ?? '');
       shownAtWork = shownNow();
       if (hasMoved || hasGoneBack) visited = [];
     },
     leave: (known: KnownRecord) => void (known.state = 'left'),
     /** Whether an item may be a finished one, which has another status now. */
-    seemsWorked: (item: ListItem) => [...worked.values()].some(items => items.some(old => isSameItem(old, item))),
+    seemsWorked: (item: ListItem) => [...worked.values()].some(items => items.some(old => isSameItem(old.item, item))),
     /** Whether the page shows anything else than when a record was worked on last. */
     hasReacted: () => shownNow() !== shownAtWork,
     /** Whether the site shows an earlier page again. */
