@@ -114,6 +114,9 @@ export function nameOnLine(field: Element): NameOnLine | undefined {
   const place = inputs.indexOf(field);
   const textsBehind = textsIn(after.parts);
   const isBehind = textsBehind.length > 0 && namesIn(textsBehind).length === inputs.length - place;
+  // Behind 单价： and its field is a unit or a hint. Several choices can share such a text.
+  const [partBefore] = before.parts.slice(-1);
+  if (isBehind && !field.matches(toggle) && /[:：]\s*$/.test((partBefore as Text | undefined)?.data ?? '')) return undefined;
   // What stands behind a field that says by itself what it takes is a hint.
   if (isBehind && /\p{L}/u.test(subjectOf(field.getAttribute('placeholder')) + (field.getAttribute('aria-label') ?? ''))) return undefined;
   // A record begins with the box that selects it: its name is before its fields, and their units behind them.

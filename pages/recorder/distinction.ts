@@ -2,6 +2,7 @@ import type { ElementLocator, LocatorAnchor } from '../../common/locator';
 import {
   anchorFor,
   applyAnchors,
+  captionOf,
   isHitTestVisible,
   levelsToItem,
   partsOfRow,
@@ -45,7 +46,7 @@ export function distinctionOf(element: Element, twins: Element[], reader: Reader
     const text = one.textContent;
     const isOwn = isName(text) && !repeated.has(text) && !element.contains(one) && isSteady(one);
     if (wasBlank && !isSearched(text?.trim() ?? '')) return false;
-    return isOwn && one.childElementCount < 3 && isHitTestVisible(one);
+    return isOwn && Array.from(one.children).filter(child => child.textContent).length < 3 && isHitTestVisible(one);
   });
   // The text of the whole record changes with each of its parts and buttons, so it comes after texts of its kind.
   const placeOf = (one: Element) => (one === own && rankOf(one) > 0 ? 1.5 * rankOf(one) : rankOf(one));
@@ -128,7 +129,13 @@ function inItsRow(element: Element, twins: Element[], reader: Reader): Distincti
   const own = twins.filter(twin => row?.contains(twin));
   if (!row || own.length === twins.length) return undefined;
   const cells = partsOfRow(row).flatMap(({ children }) => Array.from(children));
-  const names = cells.filter(one => isName(one.textContent) && !one.contains(element) && isHitTestVisible(one));
+  // In a form, the texts of a row name its fields, and other fields may stand beside them tomorrow.
+  const captions = own.map(captionOf);
+  const areNamed = captions.every(Boolean) && new Set(captions).size === own.length;
+  const isCaption = (text: string | null) => areNamed && captions.some(caption => text?.includes(caption));
+  const names = cells.filter(
+    one => isName(one.textContent) && !isCaption(one.textContent) && !one.contains(element) && isHitTestVisible(one),
+  );
   for (const cell of names.sort((one, other) => rankOf(one) - rankOf(other))) {
     const locator = reader.locate(cell);
     const anchors = locator && [anchorFor(element, cell, locator)];
