@@ -147,6 +147,11 @@ test.for<[string, string, string]>([
     `<table><tr><th>日期<th>工时<tr><td>12月28日 周一<td><input name=hours1><tr><td>12月29日 周二<td><input${name} data-marked></table>`,
     `<table><tr><th>日期<th>工时<tr><td>1月4日 周一<td><input name=hours1><tr><td>1月5日 周二<td><input${name} data-marked></table>`,
   ]),
+  ...['<p>折扣 FIELD HINT', '<p>FIELD 折扣 HINT'].map((line): [string, string, string] => [
+    `a field with a hint that is shown only while it is filled in: ${line}`,
+    `<p><input name=f1> 客户${line.replace('FIELD', '<input name=f2 data-marked>').replace('HINT', '<small>请如实填写</small>')}`,
+    `<p><input name=f1> 等级<p><input name=f2> 客户${line.replace('FIELD', '<input name=f3 data-marked>').replace('HINT', '')}`,
+  ]),
   [
     'the month of a line, below one that is new',
     '<p>开始：<input name=y1>年<input name=m1>月<input name=d1>日<p>结束：<input name=y2>年<input name=m2 data-marked>月<input name=d2>日',

@@ -4,7 +4,6 @@ import type { SiteMessage } from './pageOperations';
 import { complains, complaint, failure, praise, submits, tellsDone } from './siteWords';
 import { isRecord, textOf } from './values';
 
-
 /** A refusal, told by the site itself, or a doubt, which the user has to settle. */
 export interface SiteVerdict {
   is: 'refused' | 'doubtful';

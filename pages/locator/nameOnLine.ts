@@ -93,6 +93,8 @@ interface NameOnLine {
 export function nameOnLine(field: Element): NameOnLine | undefined {
   const before = partsBeside(field, 'previousNode');
   const after = partsBeside(field, 'nextNode');
+  // A hint may follow the name of a field that is alone.
+  if (!before.parts.length && !after.parts.some(isElement)) after.parts.splice(1);
   const parts = [...before.parts.reverse(), field, ...after.parts];
   if (parts.length > maxParts) return { name: '', isBehind: true, isOfChoice: false };
   const inputs = parts.filter(isElement);

@@ -42,8 +42,13 @@ export function distinctionOf(element: Element, twins: Element[], reader: Reader
   const repeated = new Set([...twins.map(twin => twin.textContent), ...textsOfOthers(own, twins)]);
   // What contains a value changes with it.
   const isSteady = (one: Element) => !one.contains(element) || !showsValue(element);
+  // What stands behind a field may be a hint that is gone once the field is left, so one with a name is told by what is before it.
+  const caption = row ? '' : captionOf(element);
+  const isNamed = !!caption && twins.slice(0, maxOthers).every(twin => twin === element || captionOf(twin) !== caption);
+  const isBefore = (one: Element) => element.compareDocumentPosition(one) === Node.DOCUMENT_POSITION_PRECEDING;
   const neighbours = [own, ...partsOfRow(own).flatMap(part => queryAll(part, labels))].filter(one => {
     const text = one.textContent;
+    if (isNamed && !isBefore(one)) return false;
     const isOwn = isName(text) && !repeated.has(text) && !element.contains(one) && isSteady(one);
     if (wasBlank && !isSearched(text?.trim() ?? '')) return false;
     return isOwn && Array.from(one.children).filter(child => child.textContent).length < 3 && isHitTestVisible(one);
