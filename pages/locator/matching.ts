@@ -82,7 +82,8 @@ export function isToldByPath(locator: PartialLocator, path: string, find: (selec
 function countedAlike(page: Document, path: string): Element[] {
   const [element] = queryAll(page, path);
   const counted = queryCounted(page, path);
-  return counted.length > 1 ? counted.filter(one => captionOf(one) === captionOf(element)) : [element];
+  const caption = captionOf(element);
+  return counted.some(one => one !== element && captionOf(one) === caption) ? counted : [element];
 }
 
 /** The live elements that match a locator by meaning rather than by path, which reveals duplicates. */
