@@ -27,6 +27,9 @@ const drawn: Record<string, (fields: Field[]) => string> = {
   'texts before them': fields => fields.map(({ name, mark }) => `<div>${name}：<input${mark}></div>`).join(''),
   'names that only count them': fields => fields.map(({ name, mark }, at) => `<div>${name}：<input name=f${at + 1}${mark}></div>`).join(''),
   'the cells before theirs': fields => `<table><tr>${fields.map(({ name, mark }) => `<td>${name}<td><input${mark}>`).join('')}</table>`,
+  'texts before them, with units': fields => fields.map(({ name, mark }, at) => `${name}：<input name=f${at + 1}${mark}> 元<br>`).join(''),
+  'the cells before theirs, two in a row': fields =>
+    `<table>${fields.map(({ name, mark }, at) => `${at % 2 ? '' : '<tr>'}<td>${name}<td><input name=f${at + 1}${mark}>`).join('')}</table>`,
   'texts behind them': fields => fields.map(({ name, mark }, at) => `<div><input name=f${at + 1}${mark}> ${name}</div>`).join(''),
   'texts behind them, on one line': fields =>
     `<p>${fields.map(({ name, mark }, at) => `<input name=f${at + 1}${mark}> ${name}`).join(' ')}`,
@@ -47,6 +50,7 @@ const fieldsOf = (form: string) =>
 const forms: [what: string, taught: string, today: string][] = [
   ['gone', '客户 | {折扣} | 单价 | 备注', '客户 | 单价 | 备注'],
   ['replaced', '客户 | {折扣} | 备注', '客户 | 会员价 | 备注'],
+  ['after one that is new', '客户 | {折扣} | 备注', '编号 | 客户 | {折扣} | 备注'],
   ['gone, with a similar one after it', '{开始日期} | 结束日期 | 备注', '结束日期 | 备注'],
   ['gone, with a balance', '客户 | {付款（余额 300.00）} | 备注', '客户 | 备注'],
   ['now required', '客户 | {折扣} | 备注', '客户 | {* 折扣} | 备注'],
@@ -143,6 +147,17 @@ test.for<[string, string, string]>([
     `<table><tr><th>日期<th>工时<tr><td>12月28日 周一<td><input name=hours1><tr><td>12月29日 周二<td><input${name} data-marked></table>`,
     `<table><tr><th>日期<th>工时<tr><td>1月4日 周一<td><input name=hours1><tr><td>1月5日 周二<td><input${name} data-marked></table>`,
   ]),
+  ...['<p>折扣 FIELD HINT', '<p>FIELD 折扣 HINT'].map((line): [string, string, string] => [
+    `a field with a hint that is shown only while it is filled in: ${line}`,
+    `<p><input name=f1> 客户${line.replace('FIELD', '<input name=f2 data-marked>').replace('HINT', '<small>请如实填写</small>')}`,
+    `<p><input name=f1> 等级<p><input name=f2> 客户${line.replace('FIELD', '<input name=f3 data-marked>').replace('HINT', '')}`,
+  ]),
+  [
+    'the month of a line, below one that is new',
+    '<p>开始：<input name=y1>年<input name=m1>月<input name=d1>日<p>结束：<input name=y2>年<input name=m2 data-marked>月<input name=d2>日',
+    `<p>签订：<input name=y1>年<input name=m1>月<input name=d1>日<p>开始：<input name=y2>年<input name=m2>月<input name=d2>日
+     <p>结束：<input name=y3>年<input name=m3 data-marked>月<input name=d3>日`,
+  ],
   [
     'the only field that is left of a form that counts them',
     '<div>客户：<input name=field1></div><div>折扣：<input name=field2 data-marked></div>',

@@ -145,10 +145,10 @@ export interface UiSnapshot {
   /** The field's name as the user reads it, without colon and required mark: its label, the text beside it, or its column's header. */
   caption?: string;
   /**
-   * The field's name stands behind it or, for a radio button, before it. Older recordings lack this, and call such a field by the text on the usual
+   * Whether the field's name stands behind it or, for a radio button, before it. Older recordings lack this, and call such a field by the text on the usual
    * side, which is its neighbour's name.
    */
-  otherSide?: true;
+  otherSide?: boolean;
   /** The type of a field that takes only what it can hold, such as `date` or `number`, and the kind of a toggle. */
   inputType?: string;
   /** How the site has accepted what the step had sent. */

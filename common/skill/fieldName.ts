@@ -37,7 +37,7 @@ const pathOf = ({ xpath, fallbacks }: Partial<ElementLocator>) => xpath ?? recor
  */
 function nameOfBox(field: Partial<ElementLocator> = {}, ui?: Partial<UiSnapshot> | null): string | undefined {
   const { inputType, siblings, ancestors, otherSide } = ui ?? {};
-  if (otherSide) return undefined;
+  if (otherSide !== undefined) return undefined;
   const around = listOf(siblings).map(one => recordOf(one));
   const inputs = around.filter(({ tag, w }) => tag === 'input' && w !== 0);
   const line = textOf(recordOf(listOf(ancestors)[0]).text);
@@ -60,7 +60,8 @@ export function calledAs({
 }): Pick<StepLocator, 'caption' | 'otherSide'> {
   const ownName = nameOfBox(locator, ui);
   const caption = ownName ?? ui?.caption;
-  return { ...(caption && { caption }), ...((ownName || ui?.otherSide) && { otherSide: true }) };
+  const otherSide = ownName ? true : ui?.otherSide;
+  return { ...(caption && { caption }), ...(otherSide !== undefined && { otherSide }) };
 }
 
 const isCaption = (text: string) => /\p{L}/u.test(text) && text.length <= 20;

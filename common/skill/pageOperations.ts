@@ -10,7 +10,7 @@ export interface StepLocator extends Partial<ElementLocator> {
   /** What the user reads beside the field, or the question that a radio button answers: tells it from others that are alike. */
   caption?: string;
   /** Whether caption and label were read on the other side of the field, see `UiSnapshot`. */
-  otherSide?: true;
+  otherSide?: boolean;
 }
 
 /** The repeated items of a list. */

@@ -243,6 +243,7 @@ const captions: [what: string, html: string, caption?: string][] = [
   ],
   ['text behind it, where the names of all fields are', '<h3>客户</h3><p><input> 名称<p><input id=t> 电话', '电话'],
   ['text behind the first of them, below a text for all', '<div>客户资料</div><div><input id=t> 名称</div><div><input> 电话</div>', '名称'],
+  ['text before it that ends with a colon, not the unit behind it', '单价：<input> 元<br>折扣：<input id=t> 元', '折扣'],
   ['text above it, not the unit behind it', '<div>单价</div><div><input id=t> 元</div><div>折扣</div><div><input> 元</div>', '单价'],
   [
     'the question, where the answers stand before their buttons',

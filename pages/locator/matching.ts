@@ -1,8 +1,9 @@
 import { type ElementLocator, type LocatorAnchor, pathInRecords } from '../../common/locator';
+import { captionOf } from './caption';
 import { contentOf, labelTextOf, roleOf } from './controls';
 import type { Dialect } from './dialect';
 import { modalSurfaceOf } from './dialogs';
-import { queryAll, tagOf } from './paths';
+import { queryAll, queryCounted, tagOf } from './paths';
 import { matchesRelation, readDistance } from './relations';
 import { isReachable, isShown, shownAmong } from './visibility';
 
@@ -74,6 +75,17 @@ export function isToldByPath(locator: PartialLocator, path: string, find: (selec
   return ofKind !== '' && find(path).length === 1 && find(ofKind).length === 1;
 }
 
+/**
+ * The elements that a path fits alone but for a number with which the page counts them, as in rows[1].price. Fields with names of their own are told
+ * by these.
+ */
+function countedAlike(page: Document, path: string): Element[] {
+  const [element] = queryAll(page, path);
+  const counted = queryCounted(page, path);
+  const caption = captionOf(element);
+  return counted.some(one => one !== element && captionOf(one) === caption) ? counted : [element];
+}
+
 /** The live elements that match a locator by meaning rather than by path, which reveals duplicates. */
 export function semanticCandidates(locator: PartialLocator | null | undefined, dialect: Dialect, page: Document = document): Element[] {
   const { compare, cut, labelLimit } = dialect;
@@ -90,9 +102,10 @@ export function semanticCandidates(locator: PartialLocator | null | undefined, d
   const asked = criteria.filter(([expected]) => expected);
   const [firstWord] = criteria[0][0].split(' ');
   const path = dialect.selectorOf(wanted);
-  const pool = isToldByPath(wanted, path, selector => queryAll(page, selector)) ? path : poolFor(wanted.tag);
+  const isTold = isToldByPath(wanted, path, selector => queryAll(page, selector));
+  const pool = isTold ? countedAlike(page, path) : queryAll(page, poolFor(wanted.tag));
   // Layout is read last: most elements have been ruled out by then.
-  const matches = queryAll(page, pool).filter(
+  const matches = pool.filter(
     element => contentOf(element).includes(firstWord) && asked.every(([expected, read]) => read(element) === expected) && isShown(element),
   );
   const scoped = countedAmong(scopeSemanticCandidates(innermost(matches), wanted));

@@ -93,6 +93,8 @@ interface NameOnLine {
 export function nameOnLine(field: Element): NameOnLine | undefined {
   const before = partsBeside(field, 'previousNode');
   const after = partsBeside(field, 'nextNode');
+  // A hint may follow the name of a field that is alone.
+  if (!before.parts.length && !after.parts.some(isElement)) after.parts.splice(1);
   const parts = [...before.parts.reverse(), field, ...after.parts];
   if (parts.length > maxParts) return { name: '', isBehind: true, isOfChoice: false };
   const inputs = parts.filter(isElement);
@@ -114,6 +116,9 @@ export function nameOnLine(field: Element): NameOnLine | undefined {
   const place = inputs.indexOf(field);
   const textsBehind = textsIn(after.parts);
   const isBehind = textsBehind.length > 0 && namesIn(textsBehind).length === inputs.length - place;
+  // Behind 单价： and its field is a unit or a hint. Several choices can share such a text.
+  const [partBefore] = before.parts.slice(-1);
+  if (isBehind && !field.matches(toggle) && /[:：]\s*$/.test((partBefore as Text | undefined)?.data ?? '')) return undefined;
   // What stands behind a field that says by itself what it takes is a hint.
   if (isBehind && /\p{L}/u.test(subjectOf(field.getAttribute('placeholder')) + (field.getAttribute('aria-label') ?? ''))) return undefined;
   // A record begins with the box that selects it: its name is before its fields, and their units behind them.

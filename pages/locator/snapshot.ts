@@ -138,14 +138,15 @@ export function uiSnapshot(target: unknown, twins?: Element[]): UiSnapshot | nul
     const parent = target.parentElement;
     const caption = captionOf(target);
     const toggle = isToggle(target) && toggleControlOf(target);
+    const field = toggle || enteredField(target);
     const isSpinner = target.matches('input[role="spinbutton" i]');
     const inputType = toggle || isSpinner ? roleOf(toggle || target) : textRefusing.exec((target as HTMLInputElement).type)?.[0];
     return {
       ...head,
       ...(caption && { caption }),
-      ...(isNamedOnOtherSide(toggle || enteredField(target)) && { otherSide: true as const }),
+      ...(field.matches('input, select, textarea') && { otherSide: isNamedOnOtherSide(field) }),
       ...(inputType && { inputType }),
-      ...((enteredField(target) as HTMLInputElement).readOnly && { readOnly: true as const }),
+      ...((field as HTMLInputElement).readOnly && { readOnly: true as const }),
       inDialog: [target, ...ancestorsOf(target, 11)].some(isDialogLike),
       ancestors: ancestorsOf(target, 6).map(node => containerBrief(node) as ContainerBrief),
       item: deriveItemSelector(target, twins),

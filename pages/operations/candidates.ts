@@ -179,7 +179,7 @@ export function candidates(locator: Form, root: Root): Element[] {
 
 /** Drops the names of an older task that may be those of its field's neighbours, see `UiSnapshot.otherSide`. */
 function withoutWrongNames({ caption, labelText, otherSide, css = '' }: StepLocator, root: Root): StepLocator {
-  const isNamed = !otherSide && (caption || labelText);
+  const isNamed = otherSide === undefined && (caption || labelText);
   const misnamed = isNamed ? withRoot(root, css).find(isNamedOnOtherSide) : undefined;
   if (!misnamed) return {};
   return { caption: undefined, ...(misnamed.matches('[type="radio" i]') && { labelText: undefined }) };

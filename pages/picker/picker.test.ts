@@ -121,6 +121,17 @@ describe('of several equal elements', () => {
     expect(await answer('忽略重复，继续使用')).toContain('未找到稳定的辅助元素');
   });
 
+  test('the fields of a column are equal although the page counts them', async ({ page }) => {
+    const rows = ['龙井', '普洱', '毛尖'].map(
+      (name, at) => `<tr><td>${name}<td><input name="rows[${at}].price"><td><input name="rows[${at}].count">`,
+    );
+    const { select, answer, result } = await openPicker(page, html(`<table><tr><th>品名<th>单价<th>数量${rows.join('')}</table>`));
+    await select();
+    await page.getByRole('textbox').nth(2).click();
+    expect(await answer('忽略重复，继续使用')).toMatch(/^当前页面发现 3 个相同元素 你选择的是当前页面第 2 个 /);
+    expect(await result()).toMatchObject({ locator: { matchPolicy: 'nth', matchIndex: 2 } });
+  });
+
   test('all can be processed in order where a list holds them', async ({ page }) => {
     const { select, answer, result } = await openPicker(page, orders, { allowListIteration: true });
     await select();
@@ -194,6 +205,13 @@ test('the arrow of a pager is no duplicate of its page numbers', async ({ page }
   await page.locator('.next').click();
   const { locator, matchCount } = await result();
   expect([locator.css, locator.matchPolicy, matchCount]).toEqual(['a.next', undefined, 1]);
+});
+
+test('the fields of a form are told by their names, although the page counts them', async ({ page }) => {
+  const { select, result } = await openPicker(page, html('<p>客户：<input name=field1></p><p>电话：<input name=field2></p>'));
+  await select();
+  await page.getByRole('textbox').nth(1).click();
+  expect(await result()).toMatchObject({ matchCount: 1, locator: { css: 'input[name="field2"]' } });
 });
 
 test('a region is identified by its position in its container and by its text', async ({ page }) => {

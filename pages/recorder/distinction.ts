@@ -2,6 +2,7 @@ import type { ElementLocator, LocatorAnchor } from '../../common/locator';
 import {
   anchorFor,
   applyAnchors,
+  captionOf,
   isHitTestVisible,
   levelsToItem,
   partsOfRow,
@@ -41,11 +42,16 @@ export function distinctionOf(element: Element, twins: Element[], reader: Reader
   const repeated = new Set([...twins.map(twin => twin.textContent), ...textsOfOthers(own, twins)]);
   // What contains a value changes with it.
   const isSteady = (one: Element) => !one.contains(element) || !showsValue(element);
+  // What stands behind a field may be a hint that is gone once the field is left, so one with a name is told by what is before it.
+  const caption = row ? '' : captionOf(element);
+  const isNamed = !!caption && twins.slice(0, maxOthers).every(twin => twin === element || captionOf(twin) !== caption);
+  const isBefore = (one: Element) => element.compareDocumentPosition(one) === Node.DOCUMENT_POSITION_PRECEDING;
   const neighbours = [own, ...partsOfRow(own).flatMap(part => queryAll(part, labels))].filter(one => {
     const text = one.textContent;
+    if (isNamed && !isBefore(one)) return false;
     const isOwn = isName(text) && !repeated.has(text) && !element.contains(one) && isSteady(one);
     if (wasBlank && !isSearched(text?.trim() ?? '')) return false;
-    return isOwn && one.childElementCount < 3 && isHitTestVisible(one);
+    return isOwn && Array.from(one.children).filter(child => child.textContent).length < 3 && isHitTestVisible(one);
   });
   // The text of the whole record changes with each of its parts and buttons, so it comes after texts of its kind.
   const placeOf = (one: Element) => (one === own && rankOf(one) > 0 ? 1.5 * rankOf(one) : rankOf(one));
@@ -128,7 +134,13 @@ function inItsRow(element: Element, twins: Element[], reader: Reader): Distincti
   const own = twins.filter(twin => row?.contains(twin));
   if (!row || own.length === twins.length) return undefined;
   const cells = partsOfRow(row).flatMap(({ children }) => Array.from(children));
-  const names = cells.filter(one => isName(one.textContent) && !one.contains(element) && isHitTestVisible(one));
+  // In a form, the texts of a row name its fields, and other fields may stand beside them tomorrow.
+  const captions = own.map(captionOf);
+  const areNamed = captions.every(Boolean) && new Set(captions).size === own.length;
+  const isCaption = (text: string | null) => areNamed && captions.some(caption => text?.includes(caption));
+  const names = cells.filter(
+    one => isName(one.textContent) && !isCaption(one.textContent) && !one.contains(element) && isHitTestVisible(one),
+  );
   for (const cell of names.sort((one, other) => rankOf(one) - rankOf(other))) {
     const locator = reader.locate(cell);
     const anchors = locator && [anchorFor(element, cell, locator)];
