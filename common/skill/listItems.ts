@@ -25,10 +25,10 @@ function wordsOf(text = ''): Set<string> {
 }
 
 const rowNumber = /^(\d+)(?=\D)/;
-/** Whether the texts of a list begin with the numbers of their rows. */
+/** Whether the texts of a list begin with the numbers of their rows, and say more. */
 export function areCounted(texts: readonly string[]): boolean {
   const numbers = texts.map(text => Number(rowNumber.exec(text)?.[1]));
-  return texts.length > 1 && numbers.every((number, at) => number === numbers[0] + at);
+  return new Set(texts.map(withoutRowNumber)).size > 1 && numbers.every((number, at) => number === numbers[0] + at);
 }
 export const withoutRowNumber = (text: string) => text.replace(rowNumber, '').trim();
 

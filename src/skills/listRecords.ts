@@ -132,8 +132,13 @@ export function createListRecords(counts: () => { first: number; now: number }) 
     return list.slice(from, from + size);
   }
 
-  /** The last records of the page before, if others that have been added since have pushed them to the next one. */
+  /** Whether the pager has added records to those that were shown. */
+  const isAddedTo = (items: readonly ListItem[]) =>
+    items.length > page.length && 2 * page.filter(({ item }, at) => item.text === items[at].text).length > page.length;
+
+  /** The records of the page before with which a new one begins, since others have been added before them or behind them. */
   function pushedOn(items: readonly ListItem[]): KnownRecord[] {
+    if (isAddedTo(items)) return page;
     const pushed = sharedEnd(records.items(), items);
     const { first, now } = counts();
     if (pushed === 0 || (first > 0 && now <= first)) return [];
@@ -159,7 +164,9 @@ export function createListRecords(counts: () => { first: number; now: number }) 
     const pairs = [...pushed, ...align(candidates(items, isTurned), items.slice(pushed.length), likenessOf)];
     const end = pairs.findLastIndex((old, at) => old && isSameRecord(old.item, items[at]));
     // Behind the last that is surely known, a record can have moved up into the place of a finished one that resembles it.
-    if (fates.gone > fates.changed) for (let at = end + 1; at < pairs.length; at++) if (pairs[at]?.state === 'done') pairs[at] = undefined;
+    const someStay = pairs.some((old, at) => old?.fresh !== undefined && old.fresh !== workedCount && old.item.text === items[at].text);
+    if (fates.gone > fates.changed || (fates.changed === 0 && someStay))
+      for (let at = end + 1; at < pairs.length; at++) if (pairs[at]?.state === 'done') pairs[at] = undefined;
 
     const found = new Set(pairs);
     const gone = page.filter(old => old.state === 'done' && !found.has(old));
@@ -187,8 +194,7 @@ export function createListRecords(counts: () => { first: number; now: number }) 
     /** Call with what the page shows. `isTurned`: the pager has been used since the last look. Returns the records that are new. */
     see(items: readonly ListItem[], isTurned = false): KnownRecord[] {
       const { first, now } = counts();
-      const stillThere = page.filter(({ item }) => items.some(({ text }) => text === item.text)).length;
-      const isNext = isTurned && !hasMoved && now <= first && 2 * stillThere <= page.length;
+      const isNext = isTurned && !hasMoved && now <= first && !isAddedTo(items);
       const pairs = recognize(items, isTurned, isNext);
       const isElsewhere = !isTurned && turned > 0 && open().length > 0 && !pairs.some(Boolean);
       const begin = isTurned ? placeOf(page.at(-1)) + 1 : Math.min(...page.map(placeOf), list.length);
