@@ -24,7 +24,7 @@ interface KnownRecord {
 }
 
 /** More finished records that differ from a new one only in numbers are its own earlier states: the work would never end. */
-const maxNamesakes = 200;
+const maxNamesakes = 50;
 
 function countTexts(items: readonly ListItem[]): Map<string, number> {
   const counts = new Map<string, number>();
