@@ -478,6 +478,19 @@ const sites: Record<string, EverydaySite> = {
     received: ['A1', 'A2', 'A3'],
     told: '部分任务已完成：步骤「逐条处理」执行失败：第 1 条：网站没有接受：余额不足；第 3 条：网站没有接受：单据已被锁定',
   },
+  'a refused record is named by its first place, though those before it have disappeared': {
+    pages: {
+      '/a': list(['A1', 'A2', 'A3'], ' <button onclick="done(this)">通过</button>', '<p id=note role=alert></p>').replace(
+        '</script>',
+        `async function done(button) { const name = button.parentNode.querySelector('b').textContent; const { code, msg } = await (await fetch('/do/' + name, { method: 'POST' })).json(); note.textContent = msg; if (code === 0) names = names.filter(one => one !== name); draw(); }</script>`,
+      ),
+      ...{ '/do/A1': '{"code":0,"msg":"操作成功"}', '/do/A2': '{"code":0,"msg":"操作成功"}' },
+      '/do/A3': { body: '{"code":500,"msg":"余额不足"}', headers: { 'content-type': 'application/json' } },
+    },
+    steps: [open('/a'), loop(['ok']), click('ok', '通过', inItem('通过'))],
+    received: ['A1', 'A2', 'A3'],
+    told: '部分任务已完成：步骤「逐条处理」执行失败：第 3 条：网站没有接受：余额不足',
+  },
   'a lost answer is told, although the next records succeed': {
     pages: {
       '/a': list(['A1', 'A2', 'A3'], ' <button onclick="done(this)">通过</button>', '<p id=note role=alert></p>').replace(

@@ -199,7 +199,7 @@ async function workThrough(pass: Pass, list: ShownList, records: ListRecords, { 
     } else {
       const itemCount = place - 1 + records.open().length;
       records.work(record);
-      if (await runItem(pass, item, { item: place, itemCount, page })) return true;
+      if (await runItem(pass, item, { item: place, itemCount, page }, record.index)) return true;
       await tabs.toList();
       const isHere = (await awaitReaction(at)) || records.open().length === 0 || (await isStillThere(pass, list, records, at));
       if (!isHere) {
@@ -248,25 +248,30 @@ interface Place {
   page: number;
 }
 
-/** Runs the body for one item; returns true if the loop should end. An item that the site refuses says nothing about the others. */
-async function runItem({ step, run, trace, counter, runContainer }: Pass, item: ListItem, place: Place): Promise<boolean> {
+/** Runs the body for one item, which the user knows by its `index`; returns true if the loop should end. An item that the site refuses says nothing about the others. */
+async function runItem(
+  { step, run, trace, counter, runContainer }: Pass,
+  item: ListItem,
+  place: Place,
+  index = item.index,
+): Promise<boolean> {
   const body = bodyOf(step, run);
   await run.taskBoundaryGate();
   await run.gate();
   counter.iterations++;
   run.progress({ stage: 'foreach-item', stepId: step.id, ...place, iteration: counter.iterations });
   const { page: loopPage, itemCount: loopCount } = place;
-  Object.assign(run.vars, { loopIndex: counter.iterations, loopItemIndex: item.index + 1, loopPage, loopCount });
+  Object.assign(run.vars, { loopIndex: counter.iterations, loopItemIndex: index + 1, loopPage, loopCount });
   // Clear the variables left by the previous item.
   for (const { into } of body) if (typeof into === 'string' && into.trim()) delete run.vars[into.trim()];
 
   let end: 'failed' | 'refused' | 'break' | 'continue' | undefined;
   const failure = (result: TraceEntry) => (isRefused(result) ? 'refused' : 'failed');
   await run.at({ listItem: item }, async () => {
-    for (const [index, child] of body.entries()) {
+    for (const [at, child] of body.entries()) {
       // The last step of an item has to wait until its dialog has closed.
-      const nextLocator = index === body.length - 1 ? undefined : (body.slice(index + 1).find(({ locator }) => locator)?.locator ?? {});
-      const result = await run.at({ nextLocator }, () => runBodyStep(child, run, item, place, runContainer));
+      const nextLocator = at === body.length - 1 ? undefined : (body.slice(at + 1).find(({ locator }) => locator)?.locator ?? {});
+      const result = await run.at({ nextLocator }, () => runBodyStep(child, run, index, place, runContainer));
       run.appendTrace(trace, result);
       end = isBlockingFailure(result) ? failure(result) : result.control;
       if (end) break;
@@ -282,7 +287,7 @@ async function runItem({ step, run, trace, counter, runContainer }: Pass, item: 
       iteration,
       path: 'effect',
       ...answer,
-      item: item.index,
+      item: index,
       failurePolicy: 'stop',
     });
     if (!entry.ok) end = failure(entry);
@@ -303,20 +308,20 @@ async function closeLeftDialogs(step: BrowserSkillStep, run: SkillRun, item: num
   await run.waitDuration(waitMs.afterDismissing);
 }
 
-async function runBodyStep(stored: BrowserSkillStep, run: SkillRun, item: ListItem, at: Place, runContainer: RunStep): Promise<TraceEntry> {
+async function runBodyStep(stored: BrowserSkillStep, run: SkillRun, item: number, at: Place, runContainer: RunStep): Promise<TraceEntry> {
   const step = resolveStepInputs(stored, run.vars);
   await run.taskBoundaryGate();
-  const evidence = await beginEvidence(step, run, { loopItem: item.index });
+  const evidence = await beginEvidence(step, run, { loopItem: item });
   await reachBreakpoint(step, run);
   await evidence.capture('before');
   run.progress({ stage: 'foreach-step', stepId: step.id, ...at, action: step.action, intent: progressIntent(step) });
 
   const isContainer = runsOtherSteps(step.action) && step.action !== 'forEach' && step.enabled !== false;
   const result = await (isContainer ? runContainer(stored, run) : execStep(readInItem(stored), run));
-  const outcome = await maybeEscalateFailedStep(stored, result, run, `（列表第 ${item.index + 1} 项）`);
+  const outcome = await maybeEscalateFailedStep(stored, result, run, `（列表第 ${item + 1} 项）`);
   const entry = await evidence.complete({
     ...outcome,
-    ...{ item: item.index, iteration: run.vars.loopIndex, intent: progressIntent(step), failurePolicy: failurePolicyOf(step) },
+    ...{ item, iteration: run.vars.loopIndex, intent: progressIntent(step), failurePolicy: failurePolicyOf(step) },
   });
   await pauseAfterDebugStep(step, run, entry);
   return entry;

@@ -15,6 +15,8 @@ import type { ListItem } from '../../common/skill/pageOperations';
 /** A record of a list, as it was shown last. */
 interface KnownRecord {
   item: ListItem;
+  /** Its place on the page when it appeared, by which users know it. */
+  index: number;
   /** `new`: it has appeared after others were worked on, and may be one of those. `left`: it isn't to be worked on. */
   state: 'open' | 'new' | 'done' | 'left';
   /** How many records had been worked on when it appeared. */
@@ -217,7 +219,7 @@ export function createListRecords(counts: () => { first: number; now: number }) 
           // Others have added it, or it is a finished one that can't be recognized.
           const isAdded = isElsewhere || room === 0 || (isBetween && (first > 0 ? now > first : fates.gone === 0));
           room = Math.max(0, room - 1);
-          known = { item, state: isAdded ? 'left' : isNext || workedCount === 0 ? 'open' : 'new', since: workedCount };
+          known = { item, index: item.index, state: isAdded ? 'left' : isNext || workedCount === 0 ? 'open' : 'new', since: workedCount };
           list.splice(isBetween ? placeOf(next) : place, 0, known);
         }
         place = placeOf(known) + 1;
