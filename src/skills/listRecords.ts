@@ -88,6 +88,7 @@ export function createListRecords(counts: () => { first: number; now: number }) 
 
   const placeOf = (known: KnownRecord | undefined) => (known ? list.indexOf(known) : -1);
   const open = () => page.filter(({ state }) => state === 'open' || state === 'new');
+  const keepsNumbers = () => numbers.kept && !numbers.changed;
   const shownNow = () => page.map(({ item }) => `${item.id} ${item.text}`).join('\n');
 
   /** Whether finished records leave the list for good, as its number tells. */
@@ -107,8 +108,7 @@ export function createListRecords(counts: () => { first: number; now: number }) 
     if (answers.includes(false)) return true;
     if (namesakes.length >= maxNamesakes) return undefined;
     // Numbers tell records apart where finished ones keep them or disappear, and where several records have the same name.
-    const keepsNumbers = numbers.kept && !numbers.changed;
-    const areOthers = keepsNumbers || 2 * (first - now) >= workedCount || worked.size < workedCount || workedCount === 1;
+    const areOthers = keepsNumbers() || 2 * (first - now) >= workedCount || worked.size < workedCount || workedCount === 1;
     return areOthers || answers.every(Boolean) ? false : undefined;
   }
 
@@ -117,7 +117,7 @@ export function createListRecords(counts: () => { first: number; now: number }) 
     if (state === 'done' && !isNumbered(old) && leavesList()) return 0;
     if (isSameRecord(old, item)) return state === 'done' ? 10_000 : 10_100;
     if (isNumbered(old) || isAnother(old, item, begunAt)) return 0;
-    if (numbers.kept && !numbers.changed && numbersOf(old) !== numbersOf(item)) return 0;
+    if (keepsNumbers() && numbersOf(old) !== numbersOf(item)) return 0;
     const keepsName = keepsFirstOwnWord(old, item);
     if (!keepsName && fresh !== workedCount) return 0; // only the work on a record can change so much
     return (keepsName ? 20 : 1) + Math.floor(10 * similarityOf(old, item));
