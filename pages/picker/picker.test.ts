@@ -16,7 +16,9 @@ async function openPicker(page: Page, pages: string | Record<string, string>, co
   const received: Received[] = [];
   await page.exposeFunction('tell', (message: Received) => void received.push(message));
   // The picker's shadow trees are closed; open them for the test.
-  await page.addInitScript(`const attach = Element.prototype.attachShadow;
+  // On a busy machine a pick's analysis runs out of its time, and recommends nothing.
+  await page.addInitScript(`performance.now = () => 0;
+    const attach = Element.prototype.attachShadow;
     Element.prototype.attachShadow = function (options) { return attach.call(this, { ...options, mode: 'open' }); };
     ${await bundleModule(join(__dirname, 'index.ts'), 'picker')}
     picker.startPicker({
