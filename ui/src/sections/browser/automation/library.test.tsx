@@ -181,6 +181,24 @@ test('a failed row of a recorded batch is named in the history, and corrected be
   expect((await started()).rows).toEqual([{ inputStep2: '白牡丹', inputStep3: '1' }]);
 });
 
+test('the rounds of a long sheet are drawn as far as the user reads them', async () => {
+  await openLibrary();
+  const items = Array.from({ length: 350 }, (_, at) => ({ index: at + 1, ok: true }));
+  const run = { localRunId: 'r', skillId: '', name: '上架', status: 'success', startedAt: new Date().toISOString(), artifacts: [] };
+  const batch = { total: 350, succeeded: 350, failed: 0, items };
+  desktop.answer({ browser: { executionTasks: () => [], localRunHistory: () => [{ ...run, batch }] as never } });
+  await page.getByRole('tab', { name: '执行历史' }).click();
+  await button('查看结果').first().click();
+  await expect.element(text('第 1 轮 · 执行成功')).toBeVisible();
+  expect(text('第 350 轮 · 执行成功').query()).toBeNull();
+  const list = text('第 1 轮 · 执行成功').element().closest('[tabindex]')!;
+  const readOn = () => {
+    list.scrollTop = list.scrollHeight;
+    return text('第 350 轮 · 执行成功').query();
+  };
+  await expect.poll(readOn).not.toBeNull();
+});
+
 test('a row that is run again gets its password from the plan, and still counts for the row that it repeats', async () => {
   const { started } = await openLibrary();
   const paramDefinitions = { shop: { description: '店铺', required: true }, word: { description: '密码', required: true, secret: true } };

@@ -11,6 +11,7 @@ import {
   isLocated,
   type Matches,
   type Picked,
+  pickedList,
   summaryOf,
   type TargetKind,
   withoutAnchor,
@@ -82,8 +83,9 @@ export function ElementLocatorEditor(props: ElementLocatorEditorProps) {
     if (!answer) return;
     const around = answer.ui ?? undefined;
     if (!answer.listIterationRequested) return take(withPickedTarget(latest.current.locator, answer, props), around);
+    const list = pickedList(answer);
     if (!onRequestListIteration) picking.setError('当前节点不支持直接转换为批量操作，请先选择点击、填写或选择节点。');
-    else if (answer.listIteration?.over && answer.listIteration.locator) onRequestListIteration(answer.listIteration, around);
+    else if (list) onRequestListIteration(list, around);
     else picking.setError('已选择按顺序处理，但页面没有返回可用的列表定位信息，请重新选择一次。');
   }
   async function pickAnchor(slot: number) {

@@ -1,4 +1,4 @@
-import type { PickerSelection } from '../../../../../common/browser/elementPicker';
+import type { ListIterationConfig, PickerSelection } from '../../../../../common/browser/elementPicker';
 import {
   anchorDistance,
   itemLevelsIn,
@@ -50,7 +50,7 @@ export function withPickedTarget(current: StepLocator, answer: PickerSelection, 
   const matchPolicy = answer.locator.matchPolicy || (count === 1 ? 'unique' : policyOf(current));
   // These fields were derived from the previous target. Its fallbacks would lead a run back to it.
   const kept = withoutKeys(current, 'anchors', 'fallbacks', 'textVolatile', 'textStable', 'sampleText', 'toggle', 'wantChecked');
-  let locator: StepLocator = { ...kept, ...answer.locator, matchPolicy };
+  let locator: StepLocator = withMovingAnchors({ ...kept, ...answer.locator, matchPolicy });
   if (matchPolicy !== 'nth') locator = withoutKeys(locator, 'matchIndex');
   if (dynamicContent) locator = withSampleOnly(locator);
   if (current.scope === 'loopItem' || inListItem) return { locator: inEveryItem(locator), matches: { count: 1, asksForAnchors: false } };
@@ -65,10 +65,30 @@ function withSampleOnly(locator: StepLocator): StepLocator {
   return { ...withoutKeys(locator, ...changing, ...kind), sampleText, dynamicContent: true };
 }
 
+/** Auxiliary texts move with their records. Their paths would lead to the record that has taken the place. */
+function withMovingAnchors(locator: StepLocator): StepLocator {
+  const anchors = anchorsOf(locator).map(anchor =>
+    anchor?.locator?.domText ? { ...anchor, locator: withoutKeys(anchor.locator, 'css', 'cssSelector', 'xpath') } : anchor,
+  ) as LocatorAnchor[];
+  return anchors.length > 0 ? { ...locator, anchors } : locator;
+}
+
+const isNamed = ({ text, domText, ariaLabel, placeholder, labelText }: StepLocator) =>
+  [text, domText, ariaLabel, placeholder, labelText].some(Boolean);
+
 /** The picker describes the element in one item. Its path and anchors would match that same item from every other item. */
 function inEveryItem(locator: StepLocator): StepLocator {
   const css = pathInRecords(locator.css ?? '');
-  return { ...withoutKeys(locator, 'xpath', 'cssSelector', 'anchors', 'matchIndex'), css, scope: 'loopItem', matchPolicy: 'unique' };
+  // Without a name, tag and role would match all fields of the item.
+  const kind = css && !isNamed(locator) ? ['tag', 'role'] : [];
+  const own = withoutKeys(locator, 'xpath', 'cssSelector', 'anchors', 'matchIndex', ...kind);
+  return { ...own, css, scope: 'loopItem', matchPolicy: 'unique' };
+}
+
+/** The list that is to be worked through; undefined if the page hasn't told it. Only its path tells an element without a name from the others of its item. */
+export function pickedList({ listIteration, locator }: PickerSelection): ListIterationConfig | undefined {
+  if (!listIteration?.over || !listIteration.locator) return undefined;
+  return isNamed(locator) ? listIteration : { ...listIteration, locator: inEveryItem(locator) as ListIterationConfig['locator'] };
 }
 
 /** The selector for the items of the list that contains a picked element; empty when its path shows no list. */
@@ -82,7 +102,7 @@ export function listAround({ listIteration, locator: { css = '' } }: PickerSelec
 /** Replaces the anchor at `slot` with the picked one, or appends it. */
 export function withPickedAnchor(current: StepLocator, slot: number, answer: PickerSelection): Picked {
   const count = atLeast(0, answer.remainingMatchCount);
-  const resolved = answer.resolvedTargetLocator;
+  const resolved = answer.resolvedTargetLocator && withMovingAnchors(answer.resolvedTargetLocator);
   if (resolved) return { locator: resolved, matches: { count, asksForAnchors: mayBeSeveral(count, resolved) } };
   const anchors = anchorsOf(current);
   const former = anchors[slot];
@@ -91,7 +111,8 @@ export function withPickedAnchor(current: StepLocator, slot: number, answer: Pic
   // The levels in a list's item are those of the former element.
   const keepsDistance = former && !(former.relation === 'sameRow' && itemLevelsIn(former.maxDistance) !== undefined);
   const anchor = { ...former, ...(!keepsDistance && { maxDistance: anchorDistance(relation) }), relation, locator };
-  return { locator: { ...current, anchors: anchors.toSpliced(slot, 1, anchor) }, matches: { count, asksForAnchors: (count ?? 0) > 1 } };
+  const narrowed = withMovingAnchors({ ...current, anchors: anchors.toSpliced(slot, 1, anchor) });
+  return { locator: narrowed, matches: { count, asksForAnchors: (count ?? 0) > 1 } };
 }
 
 export const withoutAnchor = (locator: StepLocator, slot: number): StepLocator => ({

@@ -1,4 +1,4 @@
-import { useMemo } from 'react';
+import { useMemo, useState } from 'react';
 import type { SkillBatchItem, SkillBatchOutcome } from '../../../../../common/skill/run';
 import { isRecord, listOf, textOf } from '../../../../../common/skill/values';
 import { verdictOf } from '../../../../../common/skill/verdict';
@@ -124,8 +124,15 @@ export function RunResultPanel({
   );
 }
 
+/** A sheet can have thousands of rounds, so they are drawn as far as the user scrolls. */
+const roundsAtOnce = 100;
+
 function BatchRounds({ batch }: { batch: SkillBatchOutcome }) {
   const items = listOf<Partial<SkillBatchItem>>(batch.items);
+  const [drawn, setDrawn] = useState(roundsAtOnce);
+  const drawMore = ({ currentTarget: { scrollTop, clientHeight, scrollHeight } }: React.UIEvent) => {
+    if (drawn < items.length && scrollHeight - scrollTop < 3 * clientHeight) setDrawn(drawn + roundsAtOnce);
+  };
   const [failed, unconfirmed] = [count(batch.failed), count(batch.unconfirmed)];
   const endOf = ({ ok, unconfirmed, notBegun }: Partial<SkillBatchItem>) => {
     if (ok) return unconfirmed ? { word: '待确认', color: 'warning' } : { word: '执行成功' };
@@ -143,8 +150,8 @@ function BatchRounds({ batch }: { batch: SkillBatchOutcome }) {
         {unconfirmed > 0 && <Typography color="warning">{`· ${unconfirmed} 轮待确认`}</Typography>}
         {failed > 0 && <Typography color="error">{`· ${failed} 轮失败`}</Typography>}
       </Stack>
-      <Box tabIndex={0} sx={{ maxHeight: 210, overflowY: 'auto', px: 1.5, pb: 1 }}>
-        {items.map((item, place) => (
+      <Box tabIndex={0} onScroll={drawMore} sx={{ maxHeight: 210, overflowY: 'auto', px: 1.5, pb: 1 }}>
+        {items.slice(0, drawn).map((item, place) => (
           <Box key={place} sx={{ py: 0.5 }}>
             <Typography color={endOf(item).color}>
               {`第 ${item.index ?? place + 1} 轮 · ${item.label ? `${item.label} · ` : ''}${endOf(item).word}`}
