@@ -138,8 +138,9 @@ function holds(anchor: LocatorAnchor, locator: StepLocator, scope: Scope): (cand
   if (!anchor || typeof anchor !== 'object') return () => true;
   const { fallbacks: _fallbacks, anchors: _anchors, ...auxiliary } = (anchor.locator ?? anchor) as StepLocator;
   const text = auxiliary.domText || auxiliary.textStable || '';
+  const own = search(text ? { ...auxiliary, xpath: undefined } : auxiliary, scope);
   // Another record may stand in the place of the one that had the text.
-  const references = search(text ? { ...auxiliary, xpath: undefined } : auxiliary, scope);
+  const references = own.length || !text ? own : search({ ...auxiliary, css: undefined, xpath: undefined }, scope);
   // The text can be the field's own name, which tells another balance in each record.
   const words = references.length ? '' : lastingWords(text);
   if (words) return candidate => lastingWords(captionOf(candidate)) === words;

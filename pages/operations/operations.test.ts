@@ -63,6 +63,15 @@ describe('a target', () => {
       expected,
     ]),
     ['an anchor in the row selects the target', list + decoys, { ...claim, anchors: [rowAnchor('主播丙')] }, 'b2'],
+    [
+      'so does one whose path now leads to another record',
+      list,
+      {
+        ...claim,
+        anchors: [{ ...rowAnchor('主播丙'), locator: { tag: 'span', domText: '主播丙', css: '#row-1 > span:nth-of-type(1)' } as never }],
+      },
+      'b2',
+    ],
     ...['近', '另一张'].map((name): [string, string, StepLocator, string] => [
       `of buttons that are equally near, the one in the card of its anchor is meant: ${name}`,
       `<div style="display:flex">${['另一张', '近'].map(title => `<div style="width:90px"><h4>${title}</h4><button id="${title}">审核</button></div>`).join('')}</div>`,

@@ -134,11 +134,12 @@ function isInListItem({ ui, element }: RecordedStep, over: string): boolean {
   return (ui?.ancestors ?? []).some(brief => brief.tag === tag && classes.every(name => brief.cls.includes(name.replace(/\\/g, ''))));
 }
 
-/** Whether a click goes to the next page of the list being processed. */
+/** Whether a click shows the next records of the list being processed: those of another page, or more below the first. */
 function turnsPage(step: RecordedStep, over: string): boolean {
   const { type, nodeAction = 'click', element, ui } = step;
   if (type !== 'click' || nodeAction !== 'click' || !element || element.scope === 'dialog' || isInListItem(step, over)) return false;
-  return isNextPageControl(nameOf(element), [...(element.classes ?? []), ui?.ancestors?.[0]?.cls].join(' '));
+  const name = nameOf(element);
+  return /^(加载|查看|显示)更多$/.test(name) || isNextPageControl(name, [...(element.classes ?? []), ui?.ancestors?.[0]?.cls].join(' '));
 }
 
 /** On the last page another element may be in the control's position. */
