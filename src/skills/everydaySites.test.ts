@@ -933,6 +933,29 @@ const sites: Record<string, EverydaySite> = {
     received: ['order'],
     told: '执行失败：网站没有接受：库存不足',
   },
+  'the rows after an expired sign-in fail as soon as its page stands still, and go on once somebody has signed in again': {
+    pages: {
+      '/a': `<script>
+        const visits = sessionStorage.visits = Number(sessionStorage.visits ?? 0) + 1;
+        document.write(visits > 1 && visits < 5 ? '<input name=user><input type=password><button>登录</button>' : '<input id=n><button>提交</button>');
+        document.querySelector('button').onclick = () => ${send('n.value')};</script>`,
+    },
+    steps: [open('/a'), { id: 'n', action: 'input', intent: '填写单号', locator: { css: '#n' }, value: '{{n}}' }, click('send', '提交')],
+    rows: ['1', '2', '3', '4', '5'].map(n => ({ n })),
+    received: ['1', '5'],
+    told: '部分任务已完成：2 条成功，3 条失败',
+    also: ({ runTrace }) =>
+      // Only the first has waited for the field, and looked for what is there instead.
+      expect(runTrace.flatMap(({ ok, error, evidence }) => (ok ? [] : [[error, evidence !== undefined]]))).toEqual(
+        [true, false, false].map(hasLooked => ['未能完成「填写单号」：当前网页需要登录', hasLooked]),
+      ),
+  },
+  'a missing target isn’t explained by a field for a password in the task’s own form': {
+    pages: { '/a': '<input id=name><input type=password id=key><button>提交</button>' },
+    steps: [open('/a'), { id: 'name', action: 'input', locator: { css: '#name' }, value: '仓库' }, click('save', '保存')],
+    received: [],
+    told: '部分任务已完成：未能完成「点击「保存」」：页面上没有找到「保存」',
+  },
   'signing out ends at the sign-in page': {
     pages: { '/a': '<a href="/login">退出登录</a>', '/login': '<input type=password>' },
     steps: [open('/a'), { id: 'out', action: 'click', locator: { text: '退出登录' } }],

@@ -5,6 +5,7 @@ import { isBlockingFailure, type TraceEntry } from '../../common/skill/run';
 import { decisive, praises, type SiteVerdict } from '../../common/skill/siteVerdict';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { noteExpectedTexts } from './expectedTexts';
+import { noteExpiredSignIn } from './expiredSignIn';
 import { type Asked, awaitLateQuestion, firstVerdict, isFormThere, type Judged, judge, judgeBy, look, type PageBefore } from './judgement';
 import { addressBeforeAction } from './lastAction';
 import { perRun } from './perRun';
@@ -234,7 +235,9 @@ async function judgeLastPage(run: SkillRun, last: TraceEntry, asked?: Asked): Pr
   const problem = isSameDocument ? await problemInFrame(run, asked) : await whyNoData(run);
   if (!problem || problem.status === 404) return undefined; // a record that has just been deleted is no longer found
   if (problem.status !== undefined) return { is: 'doubtful', text: problem.sentence };
-  return isNoSignIn(problem, asked?.before) ? undefined : { is: 'refused', text: problem.sentence };
+  if (isNoSignIn(problem, asked?.before)) return undefined;
+  noteExpiredSignIn(run);
+  return { is: 'refused', text: problem.sentence };
 }
 
 /** Why the frame in which something was submitted holds no data now, if it shows another document. */
