@@ -96,7 +96,11 @@ export async function awaitAnswer(
   };
   const verdict = asked && (await firstVerdict(asked, run));
   lastAsked(run).asked = verdict?.is === 'refused' ? undefined : asked;
-  if (verdict?.is === 'refused') return refusal(verdict);
+  if (asked && verdict?.is === 'refused') {
+    // The page to which it has led may tell why: the sign-in may have expired.
+    const reason = verdict.isUnexplained ? await judgeLastPage(run, { action: step.action, intent: asked.name }, asked) : undefined;
+    return refusal(reason ?? verdict);
+  }
   if (asked) await awaitLateQuestion(asked, run);
   const doubt = verdict && { doubt: verdict.text };
   const navigation =
@@ -222,7 +226,7 @@ export async function finalAnswer(
  * What the page tells to which a submission has led. Sites show a sign-in page when the sign-in has expired: the clicks have worked, but nothing was
  * saved. After an error page, or none at all, something may have been saved, so the user has to look before it is submitted again.
  */
-async function judgeLastPage(run: SkillRun, last: TraceEntry, asked?: Asked): Promise<SiteVerdict | undefined> {
+async function judgeLastPage(run: SkillRun, last: Pick<TraceEntry, 'action' | 'intent'>, asked?: Asked): Promise<SiteVerdict | undefined> {
   const page = run.browser.getActiveWebContents();
   const before = addressBeforeAction(run);
   if (!page || !before || !maySubmit(last.action)) return undefined;
