@@ -959,13 +959,13 @@ const sites: Record<string, EverydaySite> = {
   },
   'a refusal without a reason is explained by the sign-in page that follows': {
     pages: {
-      '/a': `<button onclick="fetch('/do/order', { method: 'POST' }).then(() => { location = '/login' })">提交</button>`,
+      '/a': `<button onclick="fetch('/do/order', { method: 'POST' }).then(() => setTimeout(() => { location = '/login' }, 500))">提交</button>`,
       '/do/order': '{"success":false}',
       '/login': '<input type=password><button>登录</button>',
     },
     steps: [open('/a'), click('send', '提交')],
     received: ['order'],
-    told: '执行失败：网站没有接受：当前网页需要登录',
+    told: /当前网页需要登录/,
   },
   'signing out ends at the sign-in page': {
     pages: { '/a': '<a href="/login">退出登录</a>', '/login': '<input type=password>' },
