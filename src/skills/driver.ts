@@ -74,9 +74,9 @@ export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['e
     await recordDownloads(run, trace, batch);
     const answer = error ? undefined : await finalAnswer(run, last);
     if (answer?.doubt && last) run.appendTrace(trace, { ...last, children: undefined, path: 'effect', ...answer });
-    const failure = error || answer?.error;
+    if (!error) return answer?.error ?? '';
     // Who does it again has to know what may have been done already.
-    return failure ? [failure, doubtsIn(trace.slice(begunAt))].filter(Boolean).join('；') : '';
+    return [error, doubtsIn(trace.slice(begunAt))].filter(Boolean).join('；');
   }
 
   async function runOnce() {
