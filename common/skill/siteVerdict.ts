@@ -267,6 +267,6 @@ export function judgeAsTaught(answer: TaughtAnswer): SiteVerdict | 'done' | unde
   const text = told || data.text;
   // Where the site's data say nothing, the form does, with the reason beside it.
   const isPlain = data.isOther || (!data.isComplete && text !== '') || (page.isReturned && told !== undefined);
-  if (isPlain && isUnexpected && !(taught.message && saysTaught)) return { is: 'refused', text: text || unexplained };
+  if (isPlain && isUnexpected && !(taught.message && saysTaught)) return text ? { is: 'refused', text } : withoutReason('refused');
   return { is: 'doubtful', text: text || (isUnsent(answer) ? '网页没有发送内容' : sent.length > 0 ? '网站的答复与演示时不同' : notGoneOn) };
 }

@@ -12,6 +12,7 @@ import { complete, interrupt } from './runResult';
 import { awaitStartedDownload, finalAnswer } from './siteAnswer';
 import type { SkillRun } from './skillRun';
 import { executeStepWithDiagnostics, pauseAfterDebugStep } from './stepFrame';
+import { doubtsIn } from './summary';
 import { beginTabs, letWindowsWork, resetTabs } from './tabs';
 import { forgetTypedFields, keepTypedFields } from './typedFields';
 import { resolveRuntimeParams, subst } from './variables';
@@ -57,6 +58,7 @@ export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['e
     const start = startAt ? topLevel.findIndex(({ id }) => String(id) === String(startAt)) : 0;
     if (start < 0) return '要从它开始执行的步骤已经不在流程里，请重新选择';
     const batch = batchIndex === undefined ? {} : { batchItem: batchIndex + 1 };
+    const begunAt = trace.length;
     let index = firstIndex;
     let error = '';
     for (const step of topLevel.slice(start)) {
@@ -72,7 +74,9 @@ export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['e
     await recordDownloads(run, trace, batch);
     const answer = error ? undefined : await finalAnswer(run, last);
     if (answer?.doubt && last) run.appendTrace(trace, { ...last, children: undefined, path: 'effect', ...answer });
-    return error || answer?.error || '';
+    if (!error) return answer?.error ?? '';
+    // Who does it again has to know what may have been done already.
+    return [error, doubtsIn(trace.slice(begunAt))].filter(Boolean).join('；');
   }
 
   async function runOnce() {

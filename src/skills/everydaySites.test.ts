@@ -661,15 +661,16 @@ const sites: Record<string, EverydaySite> = {
     received: [],
     told: /^部分任务已完成：网站提示“该手机号已报名”/,
   },
-  'an item that the site refuses doesn’t end its list': {
+  'an item that the site refuses doesn’t end its list, and one in doubt is named too': {
     pages: {
-      '/a': `<ul>${[1, 2, 3].map(n => `<li>单据${n} <button onclick="fetch('/do/${n}', { method: 'POST' })">审核</button>`).join('')}</ul>`,
+      '/a': `<ul>${[1, 2, 3, 4].map(n => `<li>单据${n} <button onclick="fetch('/do/${n}', { method: 'POST' })">审核</button>`).join('')}</ul>`,
       '/do/2': { body: '{"success":false,"message":"单据已锁定"}' },
-      ...{ '/do/1': '{"success":true}', '/do/3': '{"success":true}' },
+      '/do/3': { status: 500 },
+      ...{ '/do/1': '{"success":true}', '/do/4': '{"success":true}' },
     },
     steps: [open('/a'), loop(['check']), { ...click('check', '审核', { retryCount: 2, failurePolicy: 'ai' }), ...inItem('审核') }],
-    received: ['1', '2', '3'],
-    told: '部分任务已完成：步骤「逐条处理」执行失败：第 2 条：网站没有接受：单据已锁定',
+    received: ['1', '2', '3', '4'],
+    told: '部分任务已完成：步骤「逐条处理」执行失败：第 2 条：网站没有接受：单据已锁定；第 3 条“点击「审核」”可能没有成功（网站返回了错误 500），请人工确认',
   },
   'an export that takes long': {
     pages: {
@@ -932,6 +933,39 @@ const sites: Record<string, EverydaySite> = {
     steps: [open('/a'), click('send', '提交')],
     received: ['order'],
     told: '执行失败：网站没有接受：库存不足',
+  },
+  'the rows after an expired sign-in fail as soon as its page stands still, and go on once somebody has signed in again': {
+    pages: {
+      '/a': `<script>
+        const visits = sessionStorage.visits = Number(sessionStorage.visits ?? 0) + 1;
+        document.write(visits > 1 && visits < 5 ? '<input name=user><input type=password><button>登录</button>' : '<input id=n><button>提交</button>');
+        document.querySelector('button').onclick = () => ${send('n.value')};</script>`,
+    },
+    steps: [open('/a'), { id: 'n', action: 'input', intent: '填写单号', locator: { css: '#n' }, value: '{{n}}' }, click('send', '提交')],
+    rows: ['1', '2', '3', '4', '5'].map(n => ({ n })),
+    received: ['1', '5'],
+    told: '部分任务已完成：2 条成功，3 条失败',
+    also: ({ runTrace }) =>
+      // Only the first has waited for the field, and looked for what is there instead.
+      expect(runTrace.flatMap(({ ok, error, evidence }) => (ok ? [] : [[error, evidence !== undefined]]))).toEqual(
+        [true, false, false].map(hasLooked => ['未能完成「填写单号」：当前网页需要登录', hasLooked]),
+      ),
+  },
+  'a missing target isn’t explained by a field for a password in the task’s own form': {
+    pages: { '/a': '<input id=name><input type=password id=key><button>提交</button>' },
+    steps: [open('/a'), { id: 'name', action: 'input', locator: { css: '#name' }, value: '仓库' }, click('save', '保存')],
+    received: [],
+    told: '部分任务已完成：未能完成「点击「保存」」：页面上没有找到「保存」',
+  },
+  'a refusal without a reason is explained by the sign-in page that follows': {
+    pages: {
+      '/a': `<button onclick="fetch('/do/order', { method: 'POST' }).then(() => setTimeout(() => { location = '/login' }, 500))">提交</button>`,
+      '/do/order': '{"success":false}',
+      '/login': '<input type=password><button>登录</button>',
+    },
+    steps: [open('/a'), click('send', '提交')],
+    received: ['order'],
+    told: /当前网页需要登录/,
   },
   'signing out ends at the sign-in page': {
     pages: { '/a': '<a href="/login">退出登录</a>', '/login': '<input type=password>' },

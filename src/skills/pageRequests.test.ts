@@ -45,6 +45,7 @@ function openPage() {
     click: async (work: () => void, frameUrl?: string) =>
       (await requests.submitting(() => requests.during(page, async () => work()), { frameUrl })).submission,
     end: (id: string) => port.emit('message', {}, 'Network.loadingFinished', { requestId: id }),
+    breakOff: (id: string) => port.emit('message', {}, 'Network.loadingFailed', { requestId: id }),
     act: (work = () => {}) => requests.during(page, async () => work()),
     load: () => requests.followLoad(page),
     isPending: () => requests.isPending(page),
@@ -188,6 +189,14 @@ test.each<[string, string, boolean]>([
   });
   expect(hasRequested).toBe(true);
   await expect.poll(() => sent.map(({ state, status }) => [state, status])).toEqual(submits ? [['answered', 500]] : []);
+});
+
+test('a submission whose answer breaks off is unanswered: the site may have saved it', async () => {
+  const { click, begin, answer, breakOff } = openPage();
+  const { sent } = await click(() => begin('POST https://shop.cn/save'));
+  answer('POST https://shop.cn/save', 200);
+  breakOff('POST https://shop.cn/save');
+  expect(sent).toMatchObject([{ state: 'unanswered' }]);
 });
 
 test('a form that is posted as a page is a submission, although its request is reported only after the navigation', async () => {

@@ -213,6 +213,7 @@ export function noteAnswer(page: RequestLog, id: string, status = 200) {
   if (status > 0) noteData(page, id);
   const { address, cause, sent, isDocument } = request;
   if (sent && status > 0) sent.status = status;
+  else if (sent?.state === 'open') sent.status = undefined; // what breaks off is no answer
   if (isDocument && status > 0) {
     endSending(request, 'answered'); // the page itself shows the rest
     if (cause === page.load) for (const open of page.open.values()) endSending(open, 'left');

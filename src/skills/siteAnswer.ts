@@ -5,6 +5,7 @@ import { isBlockingFailure, type TraceEntry } from '../../common/skill/run';
 import { decisive, praises, type SiteVerdict } from '../../common/skill/siteVerdict';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { noteExpectedTexts } from './expectedTexts';
+import { noteExpiredSignIn } from './expiredSignIn';
 import { type Asked, awaitLateQuestion, firstVerdict, isFormThere, type Judged, judge, judgeBy, look, type PageBefore } from './judgement';
 import { addressBeforeAction } from './lastAction';
 import { perRun } from './perRun';
@@ -95,7 +96,11 @@ export async function awaitAnswer(
   };
   const verdict = asked && (await firstVerdict(asked, run));
   lastAsked(run).asked = verdict?.is === 'refused' ? undefined : asked;
-  if (verdict?.is === 'refused') return refusal(verdict);
+  if (asked && verdict?.is === 'refused') {
+    // The page to which it has led may tell why: the sign-in may have expired.
+    const reason = verdict.isUnexplained ? await judgeLastPage(run, { action: step.action, intent: asked.name }, asked) : undefined;
+    return refusal(reason ?? verdict);
+  }
   if (asked) await awaitLateQuestion(asked, run);
   const doubt = verdict && { doubt: verdict.text };
   const navigation =
@@ -221,7 +226,7 @@ export async function finalAnswer(
  * What the page tells to which a submission has led. Sites show a sign-in page when the sign-in has expired: the clicks have worked, but nothing was
  * saved. After an error page, or none at all, something may have been saved, so the user has to look before it is submitted again.
  */
-async function judgeLastPage(run: SkillRun, last: TraceEntry, asked?: Asked): Promise<SiteVerdict | undefined> {
+async function judgeLastPage(run: SkillRun, last: Pick<TraceEntry, 'action' | 'intent'>, asked?: Asked): Promise<SiteVerdict | undefined> {
   const page = run.browser.getActiveWebContents();
   const before = addressBeforeAction(run);
   if (!page || !before || !maySubmit(last.action)) return undefined;
@@ -234,7 +239,9 @@ async function judgeLastPage(run: SkillRun, last: TraceEntry, asked?: Asked): Pr
   const problem = isSameDocument ? await problemInFrame(run, asked) : await whyNoData(run);
   if (!problem || problem.status === 404) return undefined; // a record that has just been deleted is no longer found
   if (problem.status !== undefined) return { is: 'doubtful', text: problem.sentence };
-  return isNoSignIn(problem, asked?.before) ? undefined : { is: 'refused', text: problem.sentence };
+  if (isNoSignIn(problem, asked?.before)) return undefined;
+  noteExpiredSignIn(run);
+  return { is: 'refused', text: problem.sentence };
 }
 
 /** Why the frame in which something was submitted holds no data now, if it shows another document. */

@@ -2,29 +2,25 @@ import { clamp } from '../../common/clamp';
 import { runsOtherSteps } from '../../common/skill/actions';
 import type { CapturePhase, DebugSessionState, DomSnapshotReference, StepSnapshot, TraceEntry } from '../../common/skill/run';
 import type { BrowserSkillStep } from '../../common/skill/spec';
-import { callInFrame } from '../callInPage';
-import { pageCall } from '../pageScript';
-import { withTimeout } from '../withTimeout';
 import { matchesCondition } from './conditions';
+import { isSignInExpired, noteExpiredSignIn, whyMissing } from './expiredSignIn';
 import { perRun } from './perRun';
 import { progressIntent } from './progress';
 import { toldByLastPage } from './siteAnswer';
 import type { SkillRun } from './skillRun';
+import { entryOf } from './steps/entry';
 import { addressOf } from './transport';
-import { resolveStepInputs } from './variables';
-import { waitMs } from './waitTimes';
-import type { NoData } from './whyNoData';
+import { resolveStepInputs, subst } from './variables';
 
 /** A result after which the page may already have taken the action: repeating it could submit twice. */
 export const mayHaveActed = ({ reason, isUnanswered }: TraceEntry) =>
   reason === 'dialog-result-timeout' || reason === 'refused' || isUnanswered === true;
 
 /** A failed load or a sign-in page explains a missing target better than the locator error does. */
-async function explainMiss({ notFound, ...result }: TraceEntry, run: SkillRun): Promise<TraceEntry> {
-  const page = run.browser.getActiveWebContents();
+async function explainMiss({ notFound, ...result }: TraceEntry, step: BrowserSkillStep, run: SkillRun): Promise<TraceEntry> {
   if (result.ok !== false || result.reason !== 'miss') return result;
-  const asked = page && callInFrame<NoData | null>(page, pageCall('whyNothingIsFound', null));
-  const told = asked && (await withTimeout(asked, waitMs.dialog).catch(() => null)); // no explanation if the page has gone or doesn't respond
+  const told = await whyMissing(step, run);
+  if (told?.signIn) noteExpiredSignIn(run);
   const said = !told && (await toldByLastPage(run));
   if (said) return { ...result, error: `网站提示“${said}”，所以没有继续：${result.error}` };
   const reason = told?.sentence ?? notFound;
@@ -51,7 +47,7 @@ export async function beginEvidence(step: BrowserSkillStep, run: SkillRun, extra
   return {
     capture,
     async complete(given: TraceEntry): Promise<TraceEntry> {
-      const result = await explainMiss(given, run);
+      const result = await explainMiss(given, step, run);
       await capture(result.ok === false ? 'failure' : 'after', result.ok === false ? { error: result.error ?? '' } : undefined);
       watch(); // the step may have opened a tab
       // The list is bounded: if its last event from before the step has been dropped, all of its events are new.
@@ -75,11 +71,12 @@ export async function executeStepWithDiagnostics(
 
   const retryCount = runsOtherSteps(step.action) ? 0 : Math.floor(clamp(Number(step.retryCount) || 0, 0, 10));
   const retryDelayMs = clamp(Number(step.retryDelayMs) || 0, 0, 60_000) || 300;
+  const missed = () => entryOf(step)({ ok: false, reason: 'miss', error: `未能完成「${subst(progressIntent(step), run.vars)}」` });
   for (let attempt = 1; ; attempt++) {
     const mayRetry = () => attempt <= retryCount && !run.signal.aborted;
     let error: string;
     try {
-      const result = await execute();
+      const result = (await isSignInExpired(step, run)) ? missed() : await execute();
       if (result.ok !== false || !mayRetry() || mayHaveActed(result)) return { ...(await evidence.complete(result)), attempts: attempt };
       error = result.error || result.reason || '';
     } catch (failure) {

@@ -86,6 +86,12 @@ function doubtNote(doubts: TraceEntry[]): string {
   return `${names.join('、')}${more}可能没有成功${common}，请人工确认`;
 }
 
+/** What may not have succeeded, for the user; empty if there is no doubt. */
+export function doubtsIn(trace: TraceEntry[]): string {
+  const { doubts } = readTrace(trace);
+  return doubts.length > 0 ? doubtNote(doubts) : '';
+}
+
 /** Summarizes a run as counts, as the one verdict that every screen shows, and as a sentence for the assistant. */
 export function summarize(trace: TraceEntry[], meta: NonNullable<BrowserSkillSpec['meta']> = {}): SkillRunSummary {
   const { checks, missed, doubts, failures, processedItems, failedItems, leftOut, isCut, passedOver, movedUp, similar, done, ...counts } =
