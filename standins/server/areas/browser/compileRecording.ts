@@ -301,7 +301,7 @@ function compileNode(step: RecordedStep, action: StepAction, locate: Locate): Dr
 function nameOf(element: ElementLocator | null | undefined, ui?: RecordedStep['ui'], isTypedInto = false): string {
   if (!element) return '';
   const { text, domText, ariaLabel, placeholder, labelText, title, alt } = element;
-  const ofField = () => shownNameOf(element, ui) || element.name || placeholder;
+  const ofField = () => shownNameOf(element, ui) || (isTypedInto && element.name) || placeholder;
   return shortName(isTypedInto || isField(element) ? ofField() : text || domText || ariaLabel || title || alt || labelText || ui?.caption);
 }
 
