@@ -4,6 +4,7 @@ import { failurePolicyOf, isBlockingFailure, type TraceEntry } from '../../commo
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { maybeEscalateFailedStep } from './escalation';
 import { createListPages, createPatience, note, type Pass, pageNumber, type RunStep } from './listPages';
+import { awaitResume } from './listPause';
 import { createListRecords, type KnownRecord, type ListRecords } from './listRecords';
 import { progressIntent } from './progress';
 import { hasUsableLocator, isMissingInItem } from './ready';
@@ -12,6 +13,7 @@ import { finalAnswer, isRefused } from './siteAnswer';
 import type { Flow, Narrowing, SkillRun } from './skillRun';
 import { beginEvidence, pauseAfterDebugStep, reachBreakpoint } from './stepFrame';
 import { execStep } from './steps';
+import { entryOf } from './steps/entry';
 import { placeOf } from './tabs';
 import { addressOf } from './transport';
 import { awaitTypedSearch } from './typedFields';
@@ -274,7 +276,11 @@ async function runItem(
   index = item.index,
 ): Promise<boolean> {
   const body = bodyOf(step, run);
-  await run.taskBoundaryGate();
+  const changed = await run.at({ listItem: item }, () => awaitResume(run));
+  if (changed) {
+    run.appendTrace(trace, { ...entryOf(step)(changed), item: index, failurePolicy: failurePolicyOf(step) });
+    return true;
+  }
   await run.gate();
   counter.iterations++;
   run.progress({ stage: 'foreach-item', stepId: step.id, ...place, iteration: counter.iterations });
@@ -328,7 +334,9 @@ async function closeLeftDialogs(step: BrowserSkillStep, run: SkillRun, item: num
 
 async function runBodyStep(stored: BrowserSkillStep, run: SkillRun, item: number, at: Place, runContainer: RunStep): Promise<TraceEntry> {
   const step = resolveStepInputs(stored, run.vars);
-  await run.taskBoundaryGate();
+  const changed = await awaitResume(run);
+  if (changed)
+    return { ...entryOf(step)(changed), item, iteration: run.vars.loopIndex, intent: progressIntent(step), failurePolicy: 'stop' };
   const evidence = await beginEvidence(step, run, { loopItem: item });
   await reachBreakpoint(step, run);
   await evidence.capture('before');
