@@ -152,6 +152,7 @@ test.concurrent.each<[string, string, Partial<BrowserSkillStep>, object, string,
 
 test.concurrent.each([
   ['goes on with the next item', 'undefined', '1-1 1-2 2-1 2-2 3-1 3-2 ', undefined],
+  ['leaves out the item that its user has dealt with', 'list.lastChild.remove()', '1-1 2-1 2-2 3-1 3-2 ', undefined],
   [
     'takes no other item for the next one, after its page was turned',
     'turn(2)',
@@ -164,7 +165,7 @@ test.concurrent.each([
     // The run reads the item when it pauses; these questions are answered after that.
     for (let round = 0; round < 3; round++) await runner.probeLocator({ css: 'li' });
     await browser.see(meanwhile);
-    await expect.poll(() => browser.see('list.children.length')).toBe(2);
+    await expect.poll(() => browser.see('list.children.length')).toBeGreaterThan(0);
     runner.resume();
   }
   const result = await run([list(), handle], {

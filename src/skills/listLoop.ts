@@ -1,4 +1,5 @@
 import { readsData, runsOtherSteps } from '../../common/skill/actions';
+import { sharesItem } from '../../common/skill/listItems';
 import type { ListItem, StepLocator } from '../../common/skill/pageOperations';
 import { failurePolicyOf, isBlockingFailure, type TraceEntry } from '../../common/skill/run';
 import type { BrowserSkillStep } from '../../common/skill/spec';
@@ -188,7 +189,7 @@ interface ChangingPage {
 
 /** Runs the body for each record of a page that changes meanwhile; returns true if the loop should end. */
 async function workThrough(pass: Pass, list: ShownList, records: ListRecords, changing: ChangingPage): Promise<boolean> {
-  const { step, tabs, counter } = pass;
+  const { step, run, tabs, counter } = pass;
   const { page, at, awaitReaction, pages, chosen } = changing;
   const isStride = step.mode === 'stride';
   /** Whether records that move up are wanted. Otherwise, and without further pages, only those that were there at the beginning are. */
@@ -199,10 +200,14 @@ async function workThrough(pass: Pass, list: ShownList, records: ListRecords, ch
   const lost: number[] = [];
   /** Takes the next of the chosen records that is still there. A site that has shown its first page again is led back to theirs. */
   async function findChosen(queue: KnownRecord[]): Promise<KnownRecord | undefined> {
+    let isLedBack = false;
     for (let record = queue.shift(); record; record = queue.shift()) {
-      if (!records.isShown(record) && records.isBack() && (await pages.jumpToStart())) {
-        await list.ready();
-        records.see((await list.read()).items, true);
+      if (!isLedBack && !records.isShown(record) && records.isBack()) {
+        isLedBack = true;
+        if (await pages.jumpToStart()) {
+          await list.ready();
+          records.see((await list.read()).items, true);
+        }
       }
       if (records.isShown(record)) return record;
       lost.push(record.index + 1);
@@ -210,10 +215,21 @@ async function workThrough(pass: Pass, list: ShownList, records: ListRecords, ch
   }
   for (let place = 1, record = await findNext(); record; place++) {
     const { item } = record;
+    let changed: Awaited<ReturnType<typeof awaitResume>>;
     await tabs.beforeItem();
     if (await isPassedOver(pass, list, item)) {
       records.leave(record);
       if (!records.seemsWorked(item)) counter.passedOver++;
+    } else if ((changed = await run.at({ listItem: item }, () => awaitResume(run)))) {
+      const { items } = await list.read();
+      // The user has dealt with this one if the list still shows others.
+      const others = records.items().filter(other => other !== item);
+      if (!sharesItem(others, items)) {
+        await pages.fail({ ...changed, item: record.index });
+        return true;
+      }
+      records.see(items);
+      if (records.isShown(record)) records.leave(record);
     } else {
       const itemCount = place - 1 + (chosen ? chosen.length + 1 : records.open().length);
       records.work(record);
