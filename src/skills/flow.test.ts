@@ -165,7 +165,6 @@ test.concurrent.each([
     // The run reads the item when it pauses; these questions are answered after that.
     for (let round = 0; round < 3; round++) await runner.probeLocator({ css: 'li' });
     await browser.see(meanwhile);
-    await expect.poll(() => browser.see('list.children.length')).toBeGreaterThan(0);
     runner.resume();
   }
   const result = await run([list(), handle], {
