@@ -3,9 +3,11 @@ import { runsOtherSteps } from '../../common/skill/actions';
 import type { StepLocator } from '../../common/skill/pageOperations';
 import { controlChildrenSucceeded, failurePolicyOf, isBlockingFailure, type TraceEntry } from '../../common/skill/run';
 import type { BrowserSkillSpec, BrowserSkillStep } from '../../common/skill/spec';
+import { stoppedSentence } from '../../common/skill/verdict';
 import { matchesCondition, NoPageError } from './conditions';
 import { escalateFailedStep, maybeEscalateFailedStep } from './escalation';
 import { readInItem, runOneFilter } from './listLoop';
+import { awaitResume } from './listPause';
 import { perRun } from './perRun';
 import { progressIntent } from './progress';
 import { type SkillRun, toFlow } from './skillRun';
@@ -37,12 +39,16 @@ const isControlStep = ({ action }: BrowserSkillStep) => runsOtherSteps(action) &
 async function execReferencedSteps(ids: unknown, run: SkillRun): Promise<TraceEntry[]> {
   const entries: TraceEntry[] = [];
   for (const id of Array.isArray(ids) ? ids : []) {
-    await run.taskBoundaryGate();
+    const changed = await awaitResume(run);
     await run.gate();
     const child = run.flow.byId.get(String(id));
     if (!child) {
       run.appendTrace(entries, { stepId: String(id), action: 'missing', path: 'fast', ok: false, error: '引用的子步骤不存在' });
       continue;
+    }
+    if (changed) {
+      run.appendTrace(entries, { ...entryOf(child)(changed), intent: progressIntent(child), failurePolicy: 'stop' });
+      break;
     }
     const result = await executeStepWithDiagnostics(child, run, () => runAnyStep(child, run));
     const outcome = await maybeEscalateFailedStep(child, result, run);
@@ -143,7 +149,11 @@ async function execForEach(stored: BrowserSkillStep, run: SkillRun): Promise<Tra
       if (isBlockingFailure(run.appendTrace(children, switched))) break;
       await run.waitDuration(waitMs.afterFilter);
     }
-    await runOneFilter({ step, run, trace: children, counter, tabs, runContainer: execControlStep });
+    await runOneFilter({ step, run, trace: children, counter, tabs, runContainer: execControlStep }).catch(error => {
+      // A stopped step leaves no result, so nobody would know how many items were processed.
+      const isStopped = run.signal.aborted && counter.iterations > 0;
+      throw isStopped ? new Error(`${stoppedSentence}：列表处理到第 ${counter.iterations} 条`) : error;
+    });
   }
   await tabs.end();
   const { iterations, passedOver } = counter;

@@ -379,6 +379,27 @@ const sites: Record<string, EverydaySite> = {
     options: { only: { page: 2 } },
     received: numbered.slice(2),
   },
+  'the same, where records of the second page are chosen, in their order': {
+    ...reminded('page = 0; draw()', unnumbered),
+    options: { only: { page: 2, indexes: [2, 1] } },
+    received: [unnumbered[3], unnumbered[2]],
+  },
+  'chosen records that disappear with an earlier one are named': {
+    ...reminded("names = names.filter(one => one !== name && one !== 'QJ0004'); page = 0; draw()"),
+    options: { only: { page: 2, indexes: [1, 2] } },
+    received: ['QJ0003'],
+    told: '部分任务已完成：步骤「逐条处理」执行失败：第 2 条没有处理：网页上已经找不到',
+  },
+  'every second record, where finished ones disappear and others move up': {
+    ...reminded('names = names.filter(one => one !== name); draw()'),
+    steps: [
+      open('/a'),
+      loop(['ok'], { mode: 'stride', stride: 2, until: { next: { text: '下一页' } } }),
+      click('ok', '催办', inItem('催办')),
+    ],
+    received: ['QJ0001', 'QJ0004'],
+    told: '执行完成：后来移到本页的 1 条没有处理',
+  },
   'the same, with records that come first when they are done': reminded(
     'names = [name, ...names.filter(one => one !== name)]; page = 0; draw()',
     counted(1, 9),

@@ -150,6 +150,40 @@ test.concurrent.each<[string, string, Partial<BrowserSkillStep>, object, string,
   expect(runTrace).toMatchObject([entry]);
 });
 
+test.concurrent.each([
+  ['goes on with the next item', 'undefined', '1-1 1-2 2-1 2-2 3-1 3-2 ', undefined],
+  ['leaves out the item that its user has dealt with', 'list.lastChild.remove()', '1-1 2-1 2-2 3-1 3-2 ', undefined],
+  [
+    'takes no other item for the next one, after its page was turned',
+    'turn(2)',
+    '1-1 ',
+    '步骤「批量操作」执行失败：第 2 条：暂停期间列表变了，已找不到要处理的这一条，没有继续',
+  ],
+])('a run that is paused within a list %s', async (_behaviour, meanwhile, seen, error) => {
+  const { runner, browser, run } = await setup.open(`${site.origin}/orders`);
+  async function pause() {
+    // The run reads the item when it pauses; these questions are answered after that.
+    for (let round = 0; round < 3; round++) await runner.probeLocator({ css: 'li' });
+    await browser.see(meanwhile);
+    runner.resume();
+  }
+  const result = await run([list(), handle], {
+    onProgress({ stage, page, item }) {
+      if (stage === 'foreach-step' && page === 1 && item === 1) runner.pause();
+      if (stage === 'paused') void pause();
+    },
+  });
+  expect([await browser.see('seen.textContent'), result.error]).toEqual([seen, error]);
+});
+
+test.concurrent('a run that is stopped within a list tells how far it has come', async () => {
+  const { runner, run } = await setup.open(`${site.origin}/orders`);
+  const result = await run([list(), handle], {
+    onProgress: ({ stage, iteration }) => void (stage === 'foreach-item' && iteration === 3 && runner.stop()),
+  });
+  expect(result).toMatchObject({ status: 'stopped', error: '技能执行已停止：列表处理到第 3 条' });
+});
+
 test.concurrent('a batch runs the flow for each row, and a failed row leaves the others alone', async () => {
   const { run, browser, events } = await setup.open(site.origin);
   const rows = [{ who: 'a', log: '' }, { who: 'b', text: '没有' }, null, { who: 'c' }];

@@ -1,10 +1,12 @@
 import { readsData, runsOtherSteps } from '../../common/skill/actions';
+import { sharesItem } from '../../common/skill/listItems';
 import type { ListItem, StepLocator } from '../../common/skill/pageOperations';
 import { failurePolicyOf, isBlockingFailure, type TraceEntry } from '../../common/skill/run';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { maybeEscalateFailedStep } from './escalation';
 import { createListPages, createPatience, note, type Pass, pageNumber, type RunStep } from './listPages';
-import { createListRecords, type ListRecords } from './listRecords';
+import { awaitResume } from './listPause';
+import { createListRecords, type KnownRecord, type ListRecords } from './listRecords';
 import { progressIntent } from './progress';
 import { hasUsableLocator, isMissingInItem } from './ready';
 import { bodyOf, createShownList, isElsewhere, listOfStep, maxItems, mayChangePage, type ShownList } from './shownList';
@@ -73,13 +75,14 @@ export async function runOneFilter(pass: Pass): Promise<void> {
 
 async function runPages(pass: Pass, list: ShownList, records: ListRecords): Promise<void> {
   const { step, run } = pass;
-  const { next, fail, turnPage, isLost, jumpToStart, readFirstPage } = createListPages(pass, list, records);
+  const pages = createListPages(pass, list, records);
+  const { next, fail, turnPage, isLost, jumpToStart, readFirstPage } = pages;
   const { only } = run;
   const named = namedItems(step, only);
   const mayPage = next && step.mode !== 'nth' && !(Array.isArray(only.indexes) && only.indexes.length > 0);
   const isStride = step.mode === 'stride';
   /** Whether the list changes while its items are worked on. */
-  const isWorkedThrough = mayChangePage(bodyOf(step, run)) && !named;
+  const isWorkedThrough = mayChangePage(bodyOf(step, run));
   const startsLater = Boolean(next) && pageNumber(only.page) > 1;
   const awaitReaction = createPatience(pass, list, records);
   await awaitTypedSearch(run, run.page());
@@ -88,7 +91,7 @@ async function runPages(pass: Pass, list: ShownList, records: ListRecords): Prom
     await run.gate();
     await list.ready();
     const found = isTurned ? await list.read() : await readFirstPage();
-    const { items, total, isCut = false, whole } = isWorkedThrough && !next && !isStride ? await list.readWhole(found) : found;
+    const { items, total, isCut = false, whole } = isWorkedThrough && !next && !isStride && !named ? await list.readWhole(found) : found;
     if (isTurned && total === 0 && (await isLost(page + 1))) return;
     const sig = await list.fingerprint();
     if (records.isVisited(sig, items)) return note(pass, 'duplicate-page', '检测到已经处理过的列表页，已停止以避免重复操作。');
@@ -105,10 +108,11 @@ async function runPages(pass: Pass, list: ShownList, records: ListRecords): Prom
         await fail({ reason: 'miss', error: `列表只有 ${total} 条，没有第 ${named.join('、')} 条`, items: 0 });
         return;
       }
-      if (isStride) for (const record of added) if (!picked.includes(record.item)) records.leave(record);
+      const chosen = named && picked.flatMap(item => records.of(item) ?? []);
+      if (isStride || named) for (const record of added) if (!picked.includes(record.item)) records.leave(record);
       const ended =
         isWorkedThrough && !whole
-          ? await workThrough(pass, list, records, { page, at, awaitReaction })
+          ? await workThrough(pass, list, records, { page, at, awaitReaction, pages, chosen })
           : await takeEach(pass, list, {
               page,
               whole,
@@ -151,16 +155,14 @@ interface EachItem {
   whole?: readonly ListItem[];
 }
 
-/** Runs the body for items that are only read, that the step names by their places, or of which only some are drawn; returns true if the loop should end. */
+/** Runs the body for items that are only read, or of which only some are drawn; returns true if the loop should end. */
 async function takeEach(pass: Pass, list: ShownList, { page, picked, whole }: EachItem): Promise<boolean> {
   const { step, run, tabs } = pass;
   const isNamed = Boolean(namedItems(step, run.only)) || step.mode === 'stride';
-  const mayVanish = isNamed && mayChangePage(bodyOf(step, run));
   const known = [...picked];
   for (let work = picked; work.length > 0; ) {
     for (const [place, item] of work.entries()) {
       await tabs.beforeItem();
-      if (mayVanish && place > 0 && (await list.holds(item)) === false) continue; // it has gone with an earlier one
       if (await isPassedOver(pass, list, item)) pass.counter.passedOver++;
       else if (await runItem(pass, item, { item: place + 1, itemCount: work.length, page })) return true;
     }
@@ -180,42 +182,76 @@ interface ChangingPage {
   /** Its address, without the query. */
   at: string;
   awaitReaction: ReturnType<typeof createPatience>;
+  pages: ReturnType<typeof createListPages>;
+  /** The records that the run or the step names, in their order. */
+  chosen?: KnownRecord[];
 }
 
 /** Runs the body for each record of a page that changes meanwhile; returns true if the loop should end. */
-async function workThrough(pass: Pass, list: ShownList, records: ListRecords, { page, at, awaitReaction }: ChangingPage): Promise<boolean> {
-  const { step, run, tabs, counter, trace } = pass;
+async function workThrough(pass: Pass, list: ShownList, records: ListRecords, changing: ChangingPage): Promise<boolean> {
+  const { step, run, tabs, counter } = pass;
+  const { page, at, awaitReaction, pages, chosen } = changing;
   const isStride = step.mode === 'stride';
   /** Whether records that move up are wanted. Otherwise, and without further pages, only those that were there at the beginning are. */
-  const refills = Boolean(step.until?.next) && !isStride;
+  const refills = Boolean(step.until?.next) && !isStride && !chosen;
   const first = records.open();
-  const findNext = () => records.open().find(record => (refills || first.includes(record)) && records.isWanted(record));
-  for (let place = 1, record = findNext(); record; place++) {
+  const findNext = async () =>
+    chosen ? findChosen(chosen) : records.open().find(record => (refills || first.includes(record)) && records.isWanted(record));
+  const lost: number[] = [];
+  /** Takes the next of the chosen records that is still there. A site that has shown its first page again is led back to theirs. */
+  async function findChosen(queue: KnownRecord[]): Promise<KnownRecord | undefined> {
+    let isLedBack = false;
+    for (let record = queue.shift(); record; record = queue.shift()) {
+      if (!isLedBack && !records.isShown(record) && records.isBack()) {
+        isLedBack = true;
+        if (await pages.jumpToStart()) {
+          await list.ready();
+          records.see((await list.read()).items, true);
+        }
+      }
+      if (records.isShown(record)) return record;
+      lost.push(record.index + 1);
+    }
+  }
+  for (let place = 1, record = await findNext(); record; place++) {
     const { item } = record;
+    let changed: Awaited<ReturnType<typeof awaitResume>>;
     await tabs.beforeItem();
     if (await isPassedOver(pass, list, item)) {
       records.leave(record);
       if (!records.seemsWorked(item)) counter.passedOver++;
+    } else if ((changed = await run.at({ listItem: item }, () => awaitResume(run)))) {
+      const { items } = await list.read();
+      // The user has dealt with this one if the list still shows others.
+      const others = records.items().filter(other => other !== item);
+      if (!sharesItem(others, items)) {
+        await pages.fail({ ...changed, item: record.index });
+        return true;
+      }
+      records.see(items);
+      if (records.isShown(record)) records.leave(record);
     } else {
-      const itemCount = place - 1 + records.open().length;
+      const itemCount = place - 1 + (chosen ? chosen.length + 1 : records.open().length);
       records.work(record);
       if (await runItem(pass, item, { item: place, itemCount, page }, record.index)) return true;
+      if (chosen?.length === 0) break;
       await tabs.toList();
       const isHere = (await awaitReaction(at)) || records.open().length === 0 || (await isStillThere(pass, list, records, at));
       if (!isHere) {
-        const error = `处理完一条后，网页离开了列表，还有 ${records.open().length} 条没有处理`;
-        run.appendTrace(trace, { ...entryOf(step)({ ok: false, reason: 'left-list', error }), failurePolicy: failurePolicyOf(step) });
+        const left = (chosen ?? records.open()).length;
+        await pages.fail({ reason: 'left-list', error: `处理完一条后，网页离开了列表，还有 ${left} 条没有处理` });
         return true;
       }
     }
-    record = findNext();
+    record = await findNext();
     if (!record && refills && (await list.readOn(records.items(), true)).items.length > 0) {
       records.see((await list.read()).items);
-      record = findNext();
+      record = await findNext();
     }
   }
+  if (lost.length > 0) await pages.fail({ reason: 'miss', error: `第 ${lost.join('、')} 条没有处理：网页上已经找不到` });
   // Finished ones that have moved up aren't worth a word.
-  const movedUp = refills || isStride ? [] : records.open().filter(records.isWanted);
+  const movedUp = refills || chosen ? [] : records.open().filter(records.isWanted);
   if (movedUp.length > 0 && !(await isMissing(pass, movedUp[0].item)))
     note(pass, 'moved-up', '后来移到本页的没有处理', { movedUp: movedUp.length });
   return false;
@@ -256,7 +292,11 @@ async function runItem(
   index = item.index,
 ): Promise<boolean> {
   const body = bodyOf(step, run);
-  await run.taskBoundaryGate();
+  const changed = await run.at({ listItem: item }, () => awaitResume(run));
+  if (changed) {
+    run.appendTrace(trace, { ...entryOf(step)(changed), item: index, failurePolicy: failurePolicyOf(step) });
+    return true;
+  }
   await run.gate();
   counter.iterations++;
   run.progress({ stage: 'foreach-item', stepId: step.id, ...place, iteration: counter.iterations });
@@ -310,7 +350,9 @@ async function closeLeftDialogs(step: BrowserSkillStep, run: SkillRun, item: num
 
 async function runBodyStep(stored: BrowserSkillStep, run: SkillRun, item: number, at: Place, runContainer: RunStep): Promise<TraceEntry> {
   const step = resolveStepInputs(stored, run.vars);
-  await run.taskBoundaryGate();
+  const changed = await awaitResume(run);
+  if (changed)
+    return { ...entryOf(step)(changed), item, iteration: run.vars.loopIndex, intent: progressIntent(step), failurePolicy: 'stop' };
   const evidence = await beginEvidence(step, run, { loopItem: item });
   await reachBreakpoint(step, run);
   await evidence.capture('before');

@@ -13,7 +13,7 @@ import {
 import type { ListItem } from '../../common/skill/pageOperations';
 
 /** A record of a list, as it was shown last. */
-interface KnownRecord {
+export interface KnownRecord {
   item: ListItem;
   /** Its place on the page when it appeared, by which users know it. */
   index: number;
@@ -242,6 +242,9 @@ export function createListRecords(counts: () => { first: number; now: number }) 
     /** What the page shows that may have to be worked on. */
     open,
     isOpen: (item: ListItem) => open().some(known => known.item === item),
+    /** The record that an item of the page is. */
+    of: (item: ListItem) => page.find(known => known.item === item),
+    isShown: (known: KnownRecord) => page.includes(known),
     /** Decides whether a record is to be worked on. */
     isWanted(known: KnownRecord): boolean {
       const isDone = known.state === 'new' && isFinished(known);
