@@ -87,6 +87,26 @@ const [taughtTeas, todaysTeas] = [
   ['龙井', '普洱', '毛尖'],
   ['红茶', '毛尖', '龙井', '普洱'],
 ];
+const named = (names: string[], draw: (name: string, at: number, mark: string) => string) =>
+  names.map((name, at) => draw(name, at, name === '折扣' ? ' data-marked' : '')).join('');
+/** Forms in which no field has a label or a line of its own that names it. */
+const bare: Record<string, (...names: string[]) => string> = {
+  'a radio button below its answer': (...names) =>
+    `<table><tr><td>${named(names, name => `<td>${name}`)}${['价格', '服务']
+      .map(
+        (question, row) =>
+          `<tr><td>${question}${named(names, (_name, at, mark) => `<td><input type=radio name=q${row} id=r${row}${at}${row ? mark : ''}>`)}`,
+      )
+      .join('')}</table>`,
+  'a radio button below its answer, without a table': (...names) =>
+    named(names, (name, at, mark) => `<span style="display:inline-block">${name}<br><input type=radio name=r id=r${at}${mark}></span> `),
+  'a field below a cell that names its column': (...names) =>
+    `<table><tr>${named(names, name => `<td>${name}`)}<tr>${named(names, (_name, at, mark) => `<td><input name=f${at}${mark}>`)}</table>`,
+  'a field after a heading on its line': (...names) => `资料：${named(names, (name, at, mark) => `<input name=f${at}${mark}> ${name} `)}`,
+  'a field on a line with a heading': (...names) => `资料：${named(names, (name, at, mark) => `<input name=f${at}${mark}> ${name}<br>`)}`,
+  'a field above the name of its record': (...names) =>
+    named(names, (name, at, mark) => `<div class=card><input name=f${at}${mark}><div>${name}</div></div>`),
+};
 const prices = '<p><input placeholder=最低价><input placeholder=最高价>';
 test.for<[string, string, string]>([
   [
@@ -152,6 +172,22 @@ test.for<[string, string, string]>([
     `<p><input name=f1> 客户${line.replace('FIELD', '<input name=f2 data-marked>').replace('HINT', '<small>请如实填写</small>')}`,
     `<p><input name=f1> 等级<p><input name=f2> 客户${line.replace('FIELD', '<input name=f3 data-marked>').replace('HINT', '')}`,
   ]),
+  ...Object.entries(bare).flatMap(([what, draw]): [string, string, string][] => [
+    [`${what}, unchanged`, draw('折扣', '单价', '备注'), draw('折扣', '单价', '备注')],
+    [`${what}, which was the first and is gone`, draw('折扣', '单价', '备注'), draw('单价', '备注')],
+    [`${what}, which was the second and is gone`, draw('客户', '折扣', '备注'), draw('客户', '备注')],
+    [`${what}, after one that is new`, draw('折扣', '单价', '备注'), draw('客户', '折扣', '单价', '备注')],
+  ]),
+  [
+    'a single tick box below a heading, which is gone',
+    '客户 <input><p>要求：<p><input type=checkbox name=c1 data-marked> 加急',
+    '客户 <input><p>要求：<p><input type=checkbox name=c1> 含税',
+  ],
+  [
+    'a single tick box below a heading, unchanged',
+    '客户 <input><p>要求：<p><input type=checkbox name=c1 data-marked> 加急',
+    '客户 <input><p>要求：<p><input type=checkbox name=c1 data-marked> 加急',
+  ],
   [
     'the month of a line, below one that is new',
     '<p>开始：<input name=y1>年<input name=m1>月<input name=d1>日<p>结束：<input name=y2>年<input name=m2 data-marked>月<input name=d2>日',

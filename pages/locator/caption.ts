@@ -1,7 +1,7 @@
 import { subjectOf } from '../../common/skill/fieldName';
 import { bareNameOf, isDrawnSwitch, isToggle, labelTextOf, toggleControlOf } from './controls';
 import { compactText } from './dialect';
-import { columnHeader, fieldControl, heading, notCaption, tableWithHeaders } from './nameOnLine';
+import { columnHeader, fieldControl, heading, nameOver, notCaption, tableWithHeaders } from './nameOnLine';
 import { isElement, queryAll } from './paths';
 import { boxOf } from './readOnce';
 import { isShown } from './visibility';
@@ -83,6 +83,13 @@ function isNamedInside(field: Element, above: Element): boolean {
   return /^\s*请?(输入|选择|填写|录入|搜索)/.test(placeholder);
 }
 
+/** Whether a text above a field stands together with another one, such as the name of a record below its own field. */
+function isOfOtherField(text: Element, field: Element): boolean {
+  let group = text;
+  while (group.parentElement && !group.parentElement.contains(field)) group = group.parentElement;
+  return !group.contains(field) && queryAll(group, fieldControl).some(one => !isToggle(one) && isShown(one));
+}
+
 /** The last text before the start of a field, unless another field comes between. */
 function textBefore(start: Element, field: Element, within: Element): string {
   const page = field.ownerDocument;
@@ -99,7 +106,8 @@ function textBefore(start: Element, field: Element, within: Element): string {
     const other = holder.closest(drawnField);
     range.selectNodeContents(node);
     const [place, fieldPlace] = [range.getBoundingClientRect(), boxOf(field)];
-    const isBeside = isOnLine(place, fieldPlace) || (isAbove(place, fieldPlace) && !isNamedInside(field, holder));
+    const isBeside =
+      isOnLine(place, fieldPlace) || (isAbove(place, fieldPlace) && !isNamedInside(field, holder) && !isOfOtherField(holder, field));
     if ((other && !other.contains(field)) || !isBeside) return '';
     while (holder.parentElement?.matches(inline) && !holder.parentElement.contains(field)) holder = holder.parentElement;
     return (holder.matches(inline) && !holder.contains(field) ? holder : node).textContent ?? '';
@@ -133,7 +141,14 @@ export function captionOf(element: Element): string {
   const textIn = (within: Element) => asCaption(textBefore(start, isShown(start) ? start : field.box, within));
   const ownCell = start.closest(cell);
   const { body } = start.ownerDocument;
-  const caption = (ownCell && (textIn(ownCell) || asCaption(headerOver(ownCell)))) || textIn(body);
+  // Answers can stand over their buttons, where a question would.
+  const first = isRadio && (toggleControlOf(start) ?? start);
+  const answer = first && nameOver(first) === labelTextOf(first) ? asCaption(nameOver(first)) : '';
+  const unlessAnswer = (text: string) => (text === answer ? '' : text);
+  const caption =
+    (ownCell && (textIn(ownCell) || unlessAnswer(asCaption(headerOver(ownCell))))) ||
+    unlessAnswer(textIn(body)) ||
+    (ownCell && !isRadio ? asCaption(nameOver(field.input)) : '');
   // The first answer stands there too, perhaps behind the question: 性别：男.
   return isRadio && own && !own.isBehind ? (/^(.+?)\s*[:：]/.exec(caption)?.[1] ?? '') : caption;
 }

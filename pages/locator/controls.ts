@@ -1,4 +1,4 @@
-import { nameOnLine } from './nameOnLine';
+import { nameOnLine, nameOver } from './nameOnLine';
 import { isElement } from './paths';
 
 const toggleInput = 'input[type="checkbox" i], input[type="radio" i]';
@@ -144,8 +144,8 @@ export function labelTextOf(element: Element): string {
     const own = nameOnLine(element);
     const isRadio = element.matches('[type="radio" i]');
     const beside = isRadio && element.nextSibling?.nodeType === Node.TEXT_NODE ? element.nextSibling.textContent : '';
-    const name = ((isRadio || own?.isOfChoice) && own?.name) || beside;
-    if (name?.trim()) return name;
+    const name = ((isRadio || own?.isOfChoice) && own?.name) || beside?.trim() || (isRadio && nameOver(element));
+    if (name) return name;
   }
   return element.closest('td, th')?.closest('tr')?.querySelector('th')?.textContent ?? '';
 }

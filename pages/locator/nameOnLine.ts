@@ -1,5 +1,5 @@
 import { namesInLine, subjectOf } from '../../common/skill/fieldName';
-import { isElement } from './paths';
+import { isElement, queryAll } from './paths';
 import { boxOf } from './readOnce';
 
 /** What a user fills in, ticks or chooses. */
@@ -22,6 +22,7 @@ export function tableWithHeaders(place: Element): Element | null {
 /** A field, or a text between fields. */
 type Part = Element | Text;
 const isText = (part?: Part) => part?.nodeType === Node.TEXT_NODE;
+const endsWithColon = (part?: Part) => isText(part) && /[:：]\s*$/.test((part as Text).data);
 
 function boxOfPart(part: Part): DOMRect {
   if (isElement(part)) return boxOf(part);
@@ -33,7 +34,7 @@ function boxOfPart(part: Part): DOMRect {
 /** Whether a block ends between a part and another one, which a window of another width doesn't change. */
 function endsBlock(part: Part, other: Part): boolean {
   for (let node = part.parentElement; node && !node.contains(other); node = node.parentElement)
-    if (!/^(inline|contents)/.test(getComputedStyle(node).display)) return true;
+    if (!/^(inline|contents)/.test(getComputedStyle(node).display) || node.querySelector('br')) return true;
   return false;
 }
 
@@ -79,6 +80,9 @@ function isNamedAbove(above: Part | undefined, below: Part | undefined): boolean
   return [...partsBeside(above, 'previousNode').parts, ...partsBeside(above, 'nextNode').parts].every(isText);
 }
 
+/** Whether a line begins with a text field and its name. */
+const isNamedBehind = (start?: Part) => isElement(start) && !start.matches(toggle) && isText(partsBeside(start, 'nextNode').parts[0]);
+
 interface NameOnLine {
   name: string;
   isBehind: boolean;
@@ -99,7 +103,15 @@ export function nameOnLine(field: Element): NameOnLine | undefined {
   if (parts.length > maxParts) return { name: '', isBehind: true, isOfChoice: false };
   const inputs = parts.filter(isElement);
   const isAlone = inputs.length === 1;
-  const isOfChoice = inputs.filter(one => one.matches(toggle)).length > 1;
+  const [partBefore = before.next] = before.parts.slice(-1);
+  // A single tick box answers 要求：, if no list of them begins with it and it says more than 是.
+  const isAnswer =
+    isAlone &&
+    field.matches(toggle) &&
+    endsWithColon(partBefore) &&
+    !isElement(after.next) &&
+    /\p{L}{2}/u.test(after.parts[0]?.textContent ?? '');
+  const isOfChoice = isAnswer || inputs.filter(one => one.matches(toggle)).length > 1;
   const endsWithText = isText(parts.at(-1));
   const textsIn = (some: Part[]) => some.filter(isText).map(text => text.textContent ?? '');
   const texts = textsIn(parts);
@@ -116,15 +128,42 @@ export function nameOnLine(field: Element): NameOnLine | undefined {
   const place = inputs.indexOf(field);
   const textsBehind = textsIn(after.parts);
   const isBehind = textsBehind.length > 0 && namesIn(textsBehind).length === inputs.length - place;
-  // Behind 单价： and its field is a unit or a hint. Several choices can share such a text.
-  const [partBefore] = before.parts.slice(-1);
-  if (isBehind && !field.matches(toggle) && /[:：]\s*$/.test((partBefore as Text | undefined)?.data ?? '')) return undefined;
+  // Behind 单价： and its field is a unit or a hint. What stands before several fields that are named behind is their heading.
+  if (isBehind && isAlone && !field.matches(toggle) && before.parts.length && endsWithColon(partBefore) && !isNamedBehind(after.next))
+    return undefined;
   // What stands behind a field that says by itself what it takes is a hint.
   if (isBehind && /\p{L}/u.test(subjectOf(field.getAttribute('placeholder')) + (field.getAttribute('aria-label') ?? ''))) return undefined;
   // A record begins with the box that selects it: its name is before its fields, and their units behind them.
   if (isBehind && inputs[0].matches(toggle) && !field.matches(toggle)) return undefined;
   // Behind a row's field are its data where the columns have headers.
   if (isBehind && tableWithHeaders(field)?.querySelector('th + th')) return undefined;
-  if (isBehind && isAlone && !field.matches('[type="radio" i]') && isNamedAbove(before.next, after.next)) return undefined;
+  if (isBehind && isAlone && !isAnswer && !field.matches('[type="radio" i]') && isNamedAbove(before.next, after.next)) return undefined;
   return { name: names[place].replace(/^.*[:：](?=.*\p{L})/su, ''), isBehind, isOfChoice };
+}
+
+/** The text over a field: in a table, that of its column, below which there may be other rows of fields. */
+function textOver(field: Element): string {
+  const { next } = partsBeside(field, 'previousNode');
+  const cell = field.closest('td');
+  const row = cell?.closest('tr');
+  if (!cell || !row || (next && cell.contains(next))) return next && isText(next) ? (next.textContent ?? '') : '';
+  const { rows } = row.closest('table') ?? { rows: [] };
+  for (let place = row.rowIndex - 1; place >= 0; place--) {
+    const over = rows[place].cells.length === row.cells.length ? rows[place].cells[cell.cellIndex] : undefined;
+    if (!over?.querySelector(fieldControl)) return over?.textContent?.trim() ?? '';
+  }
+  return '';
+}
+
+/**
+ * The name that stands over a field whose line has no text, as in tables, or over a radio button. Each of those fields or choices has its own then:
+ * a text over several of them is a title or a question.
+ */
+export function nameOver(field: Element): string {
+  const choices = field.matches('[type="radio" i]') && field.getAttribute('name');
+  const line = choices ? [] : [...partsBeside(field, 'previousNode').parts.reverse(), field, ...partsBeside(field, 'nextNode').parts];
+  if (line.some(isText)) return '';
+  const fields = choices ? queryAll(field.closest('form, body') ?? field, `[name="${CSS.escape(choices)}"]`) : line.filter(isElement);
+  const [first, second] = fields.slice(0, 2).map(textOver);
+  return first && second && first !== second ? textOver(field) : '';
 }
