@@ -20,11 +20,22 @@ function mayBeChosen(locator: StepLocator): boolean {
   return isListEntry([own], true) || isInPopup(kinds) || isInCalendar([own, ...kinds]);
 }
 
-/** The dialog of the field that is being filled in, if what lies over it is only opened by the field, as a calendar is, and leaves it in reach. */
-function dialogBelow(opened: Element): Element | null {
+/** The field that is being filled in, if it is in reach: then what lies over others may only be opened by it, as a calendar is. */
+export function fieldInUse(): Element | undefined {
   const field = memory().filled ?? document.activeElement;
-  const isInUse = field?.matches(':read-write') && !opened.contains(field) && isReachable(field);
-  return isInUse ? modalSurfaceOf(field) : null;
+  return field?.matches(':read-write') && isReachable(field) ? field : undefined;
+}
+
+/** The dialog of the field that is being filled in, if what lies over it is only opened by the field. */
+function dialogBelow(opened: Element): Element | null {
+  const field = fieldInUse();
+  return field && !opened.contains(field) ? modalSurfaceOf(field) : null;
+}
+
+/** The row that a table shows below a record once it is opened. It has a single cell, as the heading of a group has, which isn't called so. */
+function openedBelow({ nextElementSibling: next }: Element): Element[] {
+  const isOpened = next?.matches('tr:has(> td[colspan]:only-child):is([class*="expand"], :has(> [class*="expand"]))');
+  return next && isOpened ? [next] : [];
 }
 
 /** The root in which a locator is looked for; none when it belongs to a dialog or a list item that isn't there. */
@@ -37,7 +48,7 @@ export function rootFor({ locator, item }: Sought): Root | undefined {
   }
   if (!item || locator?.scope !== 'loopItem') return document;
   const found = findItem(item);
-  const parts = found ? partsOfRow(found) : [];
+  const parts = found ? [...partsOfRow(found), ...openedBelow(found)] : [];
   return parts.length > 1 ? (parts.find(part => candidates(locator, part).length) ?? found) : found;
 }
 
