@@ -2,6 +2,7 @@ import type { WebContents } from 'electron';
 import { changesPage, describeAction } from '../../common/skill/actions';
 import type { PreparedTarget, ProbeMatch, StepLocator } from '../../common/skill/pageOperations';
 import type { BrowserSkillStep } from '../../common/skill/spec';
+import { choosesSuggestion } from '../../common/skill/typedTexts';
 import { loadingBaseline } from './lastAction';
 import { openMenuOf } from './nativePointer';
 import { createScrollSearch } from './scrollSearch';
@@ -98,7 +99,7 @@ export async function waitForTarget(
     async onWait(isFirst) {
       if (isFirst) run.progress({ stage: 'waiting-for-page', stepId: step.id, intent: step.intent ?? '', timeoutMs: limitMs });
       if (!isHidden || Date.now() - startedAt < waitMs.beforeOpeningMenu) return;
-      if (missing && missing !== left && Date.now() - missing.since >= waitMs.suggestions) {
+      if (missing && missing !== left && !choosesSuggestion(step) && Date.now() - missing.since >= waitMs.suggestions) {
         left = missing;
         await leaveLastField(run, page, locator);
       }
