@@ -10,7 +10,6 @@ import { isDisabled, loadingAround } from './readiness';
 import { chooseOption } from './selecting';
 import { notPicked, pickIn, rootFor, type Sought } from './target';
 import { typeText } from './typing';
-import { uncover } from './uncover';
 
 function scrollToCentre(element: Element) {
   // A menu that is open only under the pointer would close if the page moved away from it.
@@ -56,7 +55,7 @@ function endSuggestions() {
 
 const targetKey = ({ locator, item }: Sought) => JSON.stringify([locator, item?.id, item?.index]);
 
-export function actOn(options: ActOptions): ActionAnswer | Promise<ActionAnswer> {
+export function actOn(options: ActOptions): ActionAnswer {
   const root = rootFor(options);
   if (!root) return { status: 'miss', reason: options.locator?.scope === 'dialog' ? 'no-dialog' : 'no-item', count: 0 };
   if (options.needsReach) {
@@ -68,11 +67,7 @@ export function actOn(options: ActOptions): ActionAnswer | Promise<ActionAnswer>
   // Reuse the prepared element: scrolling to it may have changed the list, so picking again could find another one.
   if (prepared?.element.isConnected && prepared.target === targetKey(options)) return act(prepared.element, options);
   const target = pick(options.locator, root);
-  if (target.status !== 'hit') return { ...notPicked(target), count: target.count ?? 0 };
-  const { element } = target;
-  const answer = act(element, options);
-  // In the middle of the view, it can lie under what the last field shows.
-  return answer.status === 'miss' ? uncover(() => !isReachable(element)).then(() => act(element, options)) : answer;
+  return target.status === 'hit' ? act(target.element, options) : { ...notPicked(target), count: target.count ?? 0 };
 }
 
 /** Whether a click at the target's centre would reach it. */

@@ -1,6 +1,7 @@
-import { innermost, isHitTestVisible, queryAll } from '../locator';
-import { pressBeside } from './uncover';
+import { innermost, isHitTestVisible, modalSurfaceOf, queryAll } from '../locator';
+import { pressAt } from './pointer';
 
+const named = '[class*="date" i], [class*="calendar" i], [class*="picker" i]';
 /** The month of an open calendar shows these days in a row. */
 const isMonth = (element: Element) => element.textContent?.replace(/\s+/g, '').includes('10111213') ?? false;
 
@@ -9,6 +10,13 @@ const isMonth = (element: Element) => element.textContent?.replace(/\s+/g, '').i
  * and cover the next field until then.
  */
 export function closeCalendar(field: Element) {
-  const named = queryAll(document, '[class*="date" i], [class*="calendar" i], [class*="picker" i]');
-  if (innermost(named.filter(isMonth)).some(isHitTestVisible)) pressBeside(field);
+  if (!innermost(queryAll(document, named).filter(isMonth)).some(isHitTestVisible)) return;
+  const surface = modalSurfaceOf(field) ?? document.body;
+  let beside = field.parentElement;
+  for (let node = beside; node && node !== surface; node = node.parentElement)
+    if (node.matches(`label, ${named}`)) beside = node.parentElement;
+  // A press on a dialog's own surface can close the dialog.
+  if (!beside || beside === surface) return;
+  const { left: x, top: y } = beside.getBoundingClientRect();
+  pressAt(beside, { x, y });
 }

@@ -20,16 +20,11 @@ function mayBeChosen(locator: StepLocator): boolean {
   return isListEntry([own], true) || isInPopup(kinds) || isInCalendar([own, ...kinds]);
 }
 
-/** The field that is being filled in, if it is in reach: then what lies over others may only be opened by it, as a calendar is. */
-export function fieldInUse(): Element | undefined {
-  const field = memory().filled ?? document.activeElement;
-  return field?.matches(':read-write') && isReachable(field) ? field : undefined;
-}
-
-/** The dialog of the field that is being filled in, if what lies over it is only opened by the field. */
+/** The dialog of the field that is being filled in, if what lies over it is only opened by the field, as a calendar is, and leaves it in reach. */
 function dialogBelow(opened: Element): Element | null {
-  const field = fieldInUse();
-  return field && !opened.contains(field) ? modalSurfaceOf(field) : null;
+  const field = memory().filled ?? document.activeElement;
+  const isInUse = field?.matches(':read-write') && !opened.contains(field) && isReachable(field);
+  return isInUse ? modalSurfaceOf(field) : null;
 }
 
 /** The row that a table shows below a record once it is opened. It has a single cell, as the heading of a group has, which isn't called so. */

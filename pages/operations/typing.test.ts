@@ -86,13 +86,3 @@ test('a filled field is left when the user goes on: what the page does then is d
   await ask(page, { kind: 'act', action: 'click', locator: { css: 'button' } });
   expect(await page.evaluate('heard')).toEqual(['a', 'b', 'c', '5 kg', '5 kg', '5 kg']);
 });
-
-test('suggestions that only a press elsewhere closes don’t keep the next field of a list from being filled in', async ({ page }) => {
-  await page.setContent(`<input><br><input><ul id=found hidden style="position: absolute; top: 30px; left: 0; width: 300px; height: 99px; margin: 0; background: #fff">龙井</ul>
-    <script>oninput = () => { found.hidden = false; }; onmousedown = () => { found.hidden = true; };</script>`);
-  for (const matchIndex of [1, 2]) {
-    const locator = { css: 'input', matchPolicy: 'nth', matchIndex } as const;
-    expect(await ask(page, { kind: 'act', action: 'input', value: `龙${matchIndex}`, locator })).toMatchObject({ status: 'ok' });
-  }
-  expect(await page.locator('input').last().inputValue()).toBe('龙2');
-});

@@ -10,7 +10,6 @@ import { memory } from './memory';
 import { moveFocus, press, textFields } from './pointer';
 import { isDisabled } from './readiness';
 import { rootFor } from './target';
-import { uncover } from './uncover';
 
 /** Writes a value as typing would, before the field is left: frameworks that watch the element's own property notice it too. */
 function setNativeValue(element: HTMLElement, value: string) {
@@ -135,7 +134,8 @@ export async function leaveField({ fields, ...target }: PageOperations['leaveFie
   const answer = changedFields({ fields });
   if (answer.changed.length > 0) return answer;
   const root = rootFor(target);
-  if (root) await uncover(() => isCovered(target.locator ?? {}, root));
+  // What the field suggests can lie over the next target until the field is left.
+  if (root && target.locator && memory().filled && isCovered(target.locator, root)) moveFocus(document.body);
   const next = root && pick(target.locator, root);
   const button = next?.status === 'hit' && next.element.closest('button, input[type="submit"], input[type="button"]');
   const { filled } = memory();

@@ -2,7 +2,6 @@ import type { WebContents } from 'electron';
 import { changesPage, describeAction } from '../../common/skill/actions';
 import type { PreparedTarget, ProbeMatch, StepLocator } from '../../common/skill/pageOperations';
 import type { BrowserSkillStep } from '../../common/skill/spec';
-import { choosesSuggestion } from '../../common/skill/typedTexts';
 import { loadingBaseline } from './lastAction';
 import { openMenuOf } from './nativePointer';
 import { createScrollSearch } from './scrollSearch';
@@ -56,10 +55,6 @@ export function hasUsableLocator(locator?: StepLocator | null): boolean {
   return [css, text, textStable, domText, xpath, placeholder, ariaLabel, labelText].some(Boolean);
 }
 
-/** What the last field suggests can lie over the next target until the user goes on. */
-const leaveLastField = (run: SkillRun, page: WebContents, locator?: StepLocator) =>
-  run.operate(page, { kind: 'leaveField', locator, fields: [] });
-
 /** Waits until an element matches the locator and stops moving. */
 export async function waitForTarget(
   run: SkillRun,
@@ -73,8 +68,6 @@ export async function waitForTarget(
   const startedAt = Date.now();
   /** Since when the page has stood still without the target. */
   let missing: { since: number; at: string } | undefined;
-  /** The time without the target in which the last field was left. */
-  let left: typeof missing;
   let isHidden = false;
   /** Whether no form of the locator finds it. */
   let isNowhere = false;
@@ -99,10 +92,6 @@ export async function waitForTarget(
     async onWait(isFirst) {
       if (isFirst) run.progress({ stage: 'waiting-for-page', stepId: step.id, intent: step.intent ?? '', timeoutMs: limitMs });
       if (!isHidden || Date.now() - startedAt < waitMs.beforeOpeningMenu) return;
-      if (missing && missing !== left && !choosesSuggestion(step) && Date.now() - missing.since >= waitMs.suggestions) {
-        left = missing;
-        await leaveLastField(run, page, locator);
-      }
       if (!(await openMenuOf(run, page, locator!)) && isNowhere && !run.requests.isPending(page)) await scrolling.goOn();
     },
   });
@@ -121,7 +110,6 @@ export async function isMissingInItem(step: BrowserSkillStep, run: SkillRun): Pr
       if (run.requests.isPending(page)) return undefined;
       const answer = await run.operate(page, { kind: 'targetState', locator, loadingBaseline: loadingBaseline(run, step), anyForm: true });
       if (answer.status !== 'ok' || answer.count > 0) return { found: false }; // the step itself reports a problem
-      if (answer.covered && !answer.busy) await leaveLastField(run, page, locator);
       // While the list loads, its buttons are covered.
       const isComing = answer.busy || answer.covered || answer.readyState === 'loading';
       return isComing ? undefined : { found: true, stableMs: waitMs.missingInItem };
