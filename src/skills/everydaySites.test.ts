@@ -777,6 +777,44 @@ const sites: Record<string, EverydaySite> = {
     received: ['SP-103 龙井', 'SP-104 毛尖'],
     told: '执行完成：2 条全部执行成功',
   },
+  ...Object.fromEntries(
+    [
+      { next: 'field of a page', field: '<input id=next name=note>', step: { action: 'input' as const, value: '加急' }, sent: '加急' },
+      {
+        next: 'box of a dialog',
+        field: '<input id=next name=taxed type=checkbox value=含税>',
+        step: { action: 'check' as const },
+        sent: '含税',
+      },
+      {
+        next: 'list of a dialog',
+        field: '<select id=next name=pay><option>现结<option>月结</select>',
+        step: { action: 'select' as const, optionText: '月结' },
+        sent: '月结',
+      },
+    ].map(({ next, field, step, sent }): [string, EverydaySite] => [
+      `suggestions that only a press elsewhere closes lie over the next ${next}`,
+      {
+        pages: {
+          '/a': `<div id=d ${next.endsWith('dialog') ? 'role=dialog style="position: fixed; inset: 10px"' : ''}><form onsubmit="return false"><input id=tea name=tea oninput="teas.hidden = false"><br><br>${field}
+            <button onclick="${send('[...new FormData(form).values()].join()')}; d.remove()">保存</button></form></div>
+            <ul id=teas hidden style="position: absolute; top: 40px; left: 0; width: 500px; height: 300px; margin: 0; background: #fff"><li>龙井</ul><script>
+            onmousedown = ({ target }) => {
+              if (!target.closest('#tea, #teas')) teas.hidden = true;
+              if (d.role && !target.closest('#d, #teas')) d.remove();
+            };</script>`,
+        },
+        steps: [
+          open('/a'),
+          { id: 'tea', action: 'input', locator: { css: '#tea' }, value: '龙' },
+          { id: 'next', locator: { css: '#next' }, ...step },
+          click('save', '保存'),
+        ],
+        received: [`龙,${sent}`],
+        told: '执行完成',
+      },
+    ]),
+  ),
   'a suggestion that was found by pinyin is the only one shown for each row': {
     pages: {
       '/a': `<input id=q><div class=dropdown><ul id=list></ul></div><p id=who></p><script>
