@@ -212,7 +212,7 @@ export interface PageOperations {
    * such as suggestions, may need it as it is. The page may disable the button until the site has checked the field.
    */
   leaveField: [Target & { fields: TypedField[] }, Ok<{ changed: number[]; isDisabled?: boolean }>];
-  /** Closes what the field that was filled last has opened over the next one. */
+  /** Closes what the field that was filled last has opened over the next one or a button. */
   uncoverField: [Target, { status: 'ok' | 'miss' }];
   suggestions: [Place, Ok<{ entries: { text: string; css: string }[] }>];
   scroll: [{ x?: number; y?: number }, Ok];

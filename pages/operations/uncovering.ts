@@ -14,13 +14,13 @@ function isInOwnLayer(element: Element, field: Element): boolean {
 }
 
 /**
- * Closes what the last field has opened over the next one, if that closes only when something else is pressed. The press goes to the page itself, or
+ * Closes what the last field has opened over the next one or a button, if that closes only when something else is pressed. The press goes to the page itself, or
  * to the part of its dialog that holds the field: it means nothing there.
  */
 export function uncoverField(operation: PageOperations['uncoverField'][0]): PageOperations['uncoverField'][1] {
   const { filled } = memory();
   const root = rootFor(operation);
-  const next = root && filled && covered(operation.locator ?? {}, root).find(element => element.matches('input, select, textarea'));
+  const next = root && filled && covered(operation.locator ?? {}, root).find(element => element.closest('input, select, textarea, button'));
   if (!next || next === filled || isInOwnLayer(next, filled)) return { status: 'miss' };
   const dialog = modalSurfaceOf(filled);
   // A dialog that lies over both has something to say.

@@ -779,18 +779,24 @@ const sites: Record<string, EverydaySite> = {
   },
   ...Object.fromEntries(
     [
-      { next: 'field of a page', field: '<input id=next name=note>', step: { action: 'input' as const, value: '加急' }, sent: '加急' },
+      { next: 'field of a page', field: '<input id=next name=note>', step: { action: 'input' as const, value: '加急' }, sent: '龙,加急' },
+      {
+        next: 'button of a page',
+        field: '<button id=next type=button onclick="tea.value += 1">完整</button>',
+        step: { action: 'click' as const },
+        sent: '龙1',
+      },
       {
         next: 'box of a dialog',
         field: '<input id=next name=taxed type=checkbox value=含税>',
         step: { action: 'check' as const },
-        sent: '含税',
+        sent: '龙,含税',
       },
       {
         next: 'list of a dialog',
         field: '<select id=next name=pay><option>现结<option>月结</select>',
         step: { action: 'select' as const, optionText: '月结' },
-        sent: '月结',
+        sent: '龙,月结',
       },
     ].map(({ next, field, step, sent }): [string, EverydaySite] => [
       `suggestions that only a press elsewhere closes lie over the next ${next}`,
@@ -810,7 +816,7 @@ const sites: Record<string, EverydaySite> = {
           { id: 'next', locator: { css: '#next' }, ...step },
           click('save', '保存'),
         ],
-        received: [`龙,${sent}`],
+        received: [sent],
         told: '执行完成',
       },
     ]),
