@@ -212,6 +212,8 @@ export interface PageOperations {
    * such as suggestions, may need it as it is. The page may disable the button until the site has checked the field.
    */
   leaveField: [Target & { fields: TypedField[] }, Ok<{ changed: number[]; isDisabled?: boolean }>];
+  /** Closes what the field that was filled last has opened over the next one or a button. */
+  uncoverField: [Target, { status: 'ok' | 'miss' }];
   suggestions: [Place, Ok<{ entries: { text: string; css: string }[] }>];
   scroll: [{ x?: number; y?: number }, Ok];
   /** With a list, `begins` shows its beginning again; without one, it starts the search from the page's present state. */
@@ -306,6 +308,7 @@ export const operationActs: Readonly<Record<PageOperationKind, boolean>> = {
   drag: true,
   dismissDialogs: true,
   markFileInput: true,
+  uncoverField: true,
   scrollOn: true, // it makes pages load more
 
   waitDialog: false,

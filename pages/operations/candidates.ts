@@ -212,11 +212,13 @@ export function hiddenTarget(locator: StepLocator, root: Root): Element | undefi
   return found && others.length === 0 && !isShown(found) ? found : undefined;
 }
 
-/** Whether something else lies over all that matches a locator. */
-export function isCovered(locator: StepLocator, root: Root): boolean {
+/** What matches a locator, if something else lies over all of it. */
+export function covered(locator: StepLocator, root: Root): Element[] {
   const found = searchByAnchors(locator, { root, counts: isShown });
-  return found.length > 0 && !found.some(isReachable);
+  return found.some(isReachable) ? [] : found;
 }
+
+export const isCovered = (locator: StepLocator, root: Root) => covered(locator, root).length > 0;
 
 /** If only one of several duplicates is left, it can't be assumed to be the nth, unless a recorded positional path leads to it. */
 function isPositionUncertain(element: Element, locator: StepLocator, root: Root): boolean {

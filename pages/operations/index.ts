@@ -18,6 +18,7 @@ import { suggestions } from './suggestions';
 import { rootFor } from './target';
 import { countTexts, pageText, verifyOutcome } from './texts';
 import { changedFields, leaveField } from './typing';
+import { uncoverField } from './uncovering';
 import { extract } from './values';
 
 const stillLoading = () => document.readyState === 'loading';
@@ -67,6 +68,7 @@ const operations: { [Kind in PageOperationKind]: (operation: PageOperations[Kind
   act: actOn,
   changedFields,
   leaveField,
+  uncoverField,
   dismissDialogs,
   count: ({ over }) => ({ status: 'ok', count: itemsOf(over).length }),
   listItems,

@@ -27,6 +27,12 @@ function dialogBelow(opened: Element): Element | null {
   return isInUse ? modalSurfaceOf(field) : null;
 }
 
+/** The row that a table shows below a record once it is opened. It has a single cell, as the heading of a group has, which isn't called so. */
+function openedBelow({ nextElementSibling: next }: Element): Element[] {
+  const isOpened = next?.matches('tr:has(> td[colspan]:only-child):is([class*="expand"], :has(> [class*="expand"]))');
+  return next && isOpened ? [next] : [];
+}
+
 /** The root in which a locator is looked for; none when it belongs to a dialog or a list item that isn't there. */
 export function rootFor({ locator, item }: Sought): Root | undefined {
   if (locator?.scope === 'dialog') {
@@ -37,7 +43,7 @@ export function rootFor({ locator, item }: Sought): Root | undefined {
   }
   if (!item || locator?.scope !== 'loopItem') return document;
   const found = findItem(item);
-  const parts = found ? partsOfRow(found) : [];
+  const parts = found ? [...partsOfRow(found), ...openedBelow(found)] : [];
   return parts.length > 1 ? (parts.find(part => candidates(locator, part).length) ?? found) : found;
 }
 

@@ -777,6 +777,50 @@ const sites: Record<string, EverydaySite> = {
     received: ['SP-103 龙井', 'SP-104 毛尖'],
     told: '执行完成：2 条全部执行成功',
   },
+  ...Object.fromEntries(
+    [
+      { next: 'field of a page', field: '<input id=next name=note>', step: { action: 'input' as const, value: '加急' }, sent: '龙,加急' },
+      {
+        next: 'button of a page',
+        field: '<button id=next type=button onclick="tea.value += 1">完整</button>',
+        step: { action: 'click' as const },
+        sent: '龙1',
+      },
+      {
+        next: 'box of a dialog',
+        field: '<input id=next name=taxed type=checkbox value=含税>',
+        step: { action: 'check' as const },
+        sent: '龙,含税',
+      },
+      {
+        next: 'list of a dialog',
+        field: '<select id=next name=pay><option>现结<option>月结</select>',
+        step: { action: 'select' as const, optionText: '月结' },
+        sent: '龙,月结',
+      },
+    ].map(({ next, field, step, sent }): [string, EverydaySite] => [
+      `suggestions that only a press elsewhere closes lie over the next ${next}`,
+      {
+        pages: {
+          '/a': `<div id=d ${next.endsWith('dialog') ? 'role=dialog style="position: fixed; inset: 10px"' : ''}><form onsubmit="return false"><input id=tea name=tea oninput="teas.hidden = false"><br><br>${field}
+            <button onclick="${send('[...new FormData(form).values()].join()')}; d.remove()">保存</button></form></div>
+            <ul id=teas hidden style="position: absolute; top: 40px; left: 0; width: 500px; height: 300px; margin: 0; background: #fff"><li>龙井</ul><script>
+            onmousedown = ({ target }) => {
+              if (!target.closest('#tea, #teas')) teas.hidden = true;
+              if (d.role && !target.closest('#d, #teas')) d.remove();
+            };</script>`,
+        },
+        steps: [
+          open('/a'),
+          { id: 'tea', action: 'input', locator: { css: '#tea' }, value: '龙' },
+          { id: 'next', locator: { css: '#next' }, ...step },
+          click('save', '保存'),
+        ],
+        received: [sent],
+        told: '执行完成',
+      },
+    ]),
+  ),
   'a suggestion that was found by pinyin is the only one shown for each row': {
     pages: {
       '/a': `<input id=q><div class=dropdown><ul id=list></ul></div><p id=who></p><script>
@@ -802,6 +846,26 @@ const sites: Record<string, EverydaySite> = {
         '“ww”有 2 个候选项：“王五”、“王武”，请填写更完整的内容',
         '没有找到“xx”的候选项',
       ]),
+  },
+  'what a record shows once it is opened is a row of its own, unlike the heading of the next group': {
+    pages: {
+      '/a': `<table><tbody>${['甲', '乙']
+        .map(
+          name => `<tr class=record><td>${name}<td><button onclick="closest('tr').nextSibling.hidden = false">展开</button></tr><tr class=expanded-row hidden><td
+            colspan=2><button onclick="${send(`'${name}'`)}">通过</button></tr>`,
+        )
+        .join(
+          '',
+        )}<tr class=record><td>丙<td><button>展开</button></tr><tr><td colspan=2>二组 <button onclick="${send(`'group'`)}">通过</button></tr></table>`,
+    },
+    steps: [
+      open('/a'),
+      loop(['open', 'ok'], { over: { css: '.record' } }),
+      click('open', '展开', inItem('展开')),
+      click('ok', '通过', inItem('通过')),
+    ],
+    received: ['甲', '乙'],
+    told: /第 3 条：.*没有找到「通过」$/,
   },
   'a record that isn’t there is not replaced by the one that was taught': {
     pages: {

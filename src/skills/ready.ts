@@ -69,6 +69,7 @@ export async function waitForTarget(
   /** Since when the page has stood still without the target. */
   let missing: { since: number; at: string } | undefined;
   let isHidden = false;
+  let isUncovered = false;
   /** Whether no form of the locator finds it. */
   let isNowhere = false;
   const scrolling = createScrollSearch(run, page, locator);
@@ -92,6 +93,7 @@ export async function waitForTarget(
     async onWait(isFirst) {
       if (isFirst) run.progress({ stage: 'waiting-for-page', stepId: step.id, intent: step.intent ?? '', timeoutMs: limitMs });
       if (!isHidden || Date.now() - startedAt < waitMs.beforeOpeningMenu) return;
+      if (missing && !isUncovered) isUncovered = (await run.operate(page, { kind: 'uncoverField', locator })).status === 'ok';
       if (!(await openMenuOf(run, page, locator!)) && isNowhere && !run.requests.isPending(page)) await scrolling.goOn();
     },
   });
