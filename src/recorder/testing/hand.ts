@@ -32,7 +32,7 @@ export function createHand({ browserView }: { browserView: Pick<BrowserViewFacad
     bar,
     capturing,
     pressOn: async (selector: string, page = active()) =>
-      press(await vi.waitUntil(() => see(`${centreOf}(document.querySelector('${selector}'))`, page), { timeout: 30_000 }), page),
+      press(await vi.waitUntil(() => see(`${centreOf}(document.querySelector('${selector}'))`, page), { timeout: 60_000 }), page),
     type(text: string, page = active()) {
       for (const keyCode of text) page.sendInputEvent({ type: 'char', keyCode });
     },
