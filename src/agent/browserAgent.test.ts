@@ -205,7 +205,8 @@ test('a window that only downloads a file does not take over the task', async ()
     item?.cancel();
     return taken.push(fileName ?? '') > 0;
   });
-  await browserExecutionWindow.openForTask({ taskId: 'T', initialUrl: `${site.origin}/report`, actsThroughBrowser: true });
+  const task = await browserExecutionWindow.openForTask({ taskId: 'T', initialUrl: `${site.origin}/report`, actsThroughBrowser: true });
+  await expect.poll(() => task.webContents.getTitle()).toBe('报表');
   think = prompt => (prompt.includes('Clicked') ? { done: { text: '已导出', success: true } } : click(prompt, '导出'));
   const stages: string[] = [];
   await expect(agentModule.browserAgent.runTask('导出报表', { onProgress: ({ stage }) => void stages.push(stage) })).resolves.toBe(
