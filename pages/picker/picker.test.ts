@@ -17,7 +17,10 @@ async function openPicker(page: Page, pages: string | Record<string, string>, co
   await page.exposeFunction('tell', (message: Received) => void received.push(message));
   // The picker's shadow trees are closed; open them for the test.
   // On a busy machine a pick's analysis runs out of its time, and recommends nothing.
+  // It also hears of a click long after the press that belongs to it.
   await page.addInitScript(`performance.now = () => 0;
+    let clock = 0;
+    Date.now = () => (clock += 1000);
     const attach = Element.prototype.attachShadow;
     Element.prototype.attachShadow = function (options) { return attach.call(this, { ...options, mode: 'open' }); };
     ${await bundleModule(join(__dirname, 'index.ts'), 'picker')}
