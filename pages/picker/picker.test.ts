@@ -72,7 +72,10 @@ const grid = html(
     .join('')}</table>`,
 );
 
-test('a page is browsed until selecting begins; then a press picks the element under it and the page sees nothing', async ({ page }) => {
+test.for([
+  ['a disabled button', 'a'],
+  ['a button', 'b'],
+])('a page is browsed until selecting begins; then a press picks %s and the page sees nothing', async ([, id], { page }) => {
   const body = html(`<button id=a disabled>停用的</button><button id=b><span>图标</span></button><input id=c value=字段>
     <script>seen = []; for (const name of ['pointerdown', 'mousedown', 'click', 'focusin']) addEventListener(name, () => seen.push(name), true)</script>`);
   const { received, select, result } = await openPicker(page, body);
@@ -87,8 +90,8 @@ test('a page is browsed until selecting begins; then a press picks the element u
   await page.locator('#c').click({ button: 'middle' });
   expect(await seen()).toContain('pointerdown');
   expect(await style()).toBe('');
-  await page.locator('#a').click({ force: true });
-  expect(await result()).toMatchObject({ locator: { id: 'a' }, matchCount: 1, selectedMatchIndex: 1, url: 'http://page.test/' });
+  await page.locator(`#${id}`).click({ force: true });
+  expect(await result()).toMatchObject({ locator: { id }, matchCount: 1, selectedMatchIndex: 1, url: 'http://page.test/' });
   expect(await seen()).toEqual([]);
 });
 
