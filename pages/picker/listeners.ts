@@ -2,7 +2,7 @@ import { type createSecrets, noteIcons, type PartialLocator, pickedElement } fro
 import type { createPickBoxes } from '../overlay/pickBoxes';
 import type { createRegionDrag } from './region';
 
-/** A click that belongs to a pick comes within this time. */
+/** A click that belongs to a pick comes within this time, by the events' own times: a busy page hears of it later. */
 const clickFollowsMs = 800;
 
 interface Options {
@@ -40,21 +40,21 @@ export function listenForPicks(options: Options) {
     if (!isPicking() || !event.isTrusted || event.button !== 0) return;
     const element = pickedElement(event.target);
     if (!isRegionMode && !element) return;
-    suppressClickUntil = Date.now() + clickFollowsMs;
+    suppressClickUntil = event.timeStamp + clickFollowsMs;
     stop(event);
     if (isRegionMode) region.start(event);
     else if (element) onPick(element);
   });
   listen('pointerup', event => {
     if (!isPicking() || !region.isDraggedBy(event)) return;
-    suppressClickUntil = Date.now() + clickFollowsMs;
+    suppressClickUntil = event.timeStamp + clickFollowsMs;
     stop(event);
     const drawn = region.end(event);
     if (drawn) onRegion(drawn.locator, drawn.container);
   });
   listen('pointercancel', region.drop);
   listen('click', event => {
-    if (Date.now() <= suppressClickUntil) stop(event);
+    if (event.timeStamp <= suppressClickUntil) stop(event);
   });
   listen('keydown', event => {
     // While Chinese is being typed, the key belongs to the input method.

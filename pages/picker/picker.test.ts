@@ -17,7 +17,10 @@ async function openPicker(page: Page, pages: string | Record<string, string>, co
   await page.exposeFunction('tell', (message: Received) => void received.push(message));
   // The picker's shadow trees are closed; open them for the test.
   // On a busy machine a pick's analysis runs out of its time, and recommends nothing.
+  // It also hears of a click long after the press that belongs to it.
   await page.addInitScript(`performance.now = () => 0;
+    let clock = 0;
+    Date.now = () => (clock += 1000);
     const attach = Element.prototype.attachShadow;
     Element.prototype.attachShadow = function (options) { return attach.call(this, { ...options, mode: 'open' }); };
     ${await bundleModule(join(__dirname, 'index.ts'), 'picker')}
@@ -69,7 +72,10 @@ const grid = html(
     .join('')}</table>`,
 );
 
-test('a page is browsed until selecting begins; then a press picks the element under it and the page sees nothing', async ({ page }) => {
+test.for([
+  ['a disabled button', 'a'],
+  ['a button', 'b'],
+])('a page is browsed until selecting begins; then a press picks %s and the page sees nothing', async ([, id], { page }) => {
   const body = html(`<button id=a disabled>停用的</button><button id=b><span>图标</span></button><input id=c value=字段>
     <script>seen = []; for (const name of ['pointerdown', 'mousedown', 'click', 'focusin']) addEventListener(name, () => seen.push(name), true)</script>`);
   const { received, select, result } = await openPicker(page, body);
@@ -84,8 +90,8 @@ test('a page is browsed until selecting begins; then a press picks the element u
   await page.locator('#c').click({ button: 'middle' });
   expect(await seen()).toContain('pointerdown');
   expect(await style()).toBe('');
-  await page.locator('#a').click({ force: true });
-  expect(await result()).toMatchObject({ locator: { id: 'a' }, matchCount: 1, selectedMatchIndex: 1, url: 'http://page.test/' });
+  await page.locator(`#${id}`).click({ force: true });
+  expect(await result()).toMatchObject({ locator: { id }, matchCount: 1, selectedMatchIndex: 1, url: 'http://page.test/' });
   expect(await seen()).toEqual([]);
 });
 

@@ -123,7 +123,7 @@ describe('typing', () => {
 });
 
 test.for<[string, string, (page: Page) => Promise<unknown>, string]>([
-  ['clicks that follow too fast', '<button id=b>＋</button>', page => page.locator('#b').click({ clickCount: 3 }), '点得太快'],
+  ['clicks that follow too fast', '<button id=b>＋</button>', clickTwiceAtOnce, '点得太快'],
   ['several values of a list', '<select id=s multiple><option>甲<option>乙</select>', chooseTwo, '只能记下第一项'],
   [
     'the format of selected text',
@@ -140,6 +140,15 @@ test.for<[string, string, (page: Page) => Promise<unknown>, string]>([
   await act(page);
   await expect.poll(() => page.locator('#__qiwu_rec_notice .notice').textContent()).toContain(told);
 });
+/** Two clicks that happen at the same time, however long the machine takes for them. */
+async function clickTwiceAtOnce(page: Page) {
+  const { x, y } = (await page.locator('#b').boundingBox())!;
+  const client = await page.context().newCDPSession(page);
+  const at = { x: x + 5, y: y + 5, button: 'left', timestamp: Date.now() / 1000 } as const;
+  for (const clickCount of [1, 2])
+    for (const type of ['mousePressed', 'mouseReleased'] as const)
+      await client.send('Input.dispatchMouseEvent', { ...at, type, clickCount });
+}
 async function chooseTwo(page: Page) {
   await page.getByText('甲').click();
   await page.getByText('乙').click({ modifiers: ['Control'] });

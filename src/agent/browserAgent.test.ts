@@ -70,6 +70,7 @@ let agentModule: ReturnType<typeof createAgentModule>;
 let proxy: string;
 
 beforeAll(async () => {
+  vi.useFakeTimers({ toFake: ['Date'] }); // a clock that stands still: a busy machine takes longer to open a tab than a task waits for it
   site = await startSite(shop);
   await new Promise<void>(done => model.listen(0, '127.0.0.1', done));
   proxy = `http://127.0.0.1:${(model.address() as AddressInfo).port}/proxy/v1`;
@@ -89,6 +90,7 @@ beforeEach(async () => {
   await browser.browserView.navigateActiveOrNew(`${site.origin}/shop`, false);
 });
 afterAll(async () => {
+  vi.useRealTimers();
   browser.close();
   model.closeAllConnections();
   model.close();
@@ -203,7 +205,8 @@ test('a window that only downloads a file does not take over the task', async ()
     item?.cancel();
     return taken.push(fileName ?? '') > 0;
   });
-  await browserExecutionWindow.openForTask({ taskId: 'T', initialUrl: `${site.origin}/report`, actsThroughBrowser: true });
+  const task = await browserExecutionWindow.openForTask({ taskId: 'T', initialUrl: `${site.origin}/report`, actsThroughBrowser: true });
+  await expect.poll(() => task.webContents.getTitle()).toBe('报表');
   think = prompt => (prompt.includes('Clicked') ? { done: { text: '已导出', success: true } } : click(prompt, '导出'));
   const stages: string[] = [];
   await expect(agentModule.browserAgent.runTask('导出报表', { onProgress: ({ stage }) => void stages.push(stage) })).resolves.toBe(

@@ -52,7 +52,7 @@ test('tabs and hosted applications replace each other, and keep what they show',
   expect(paths()).toEqual(['/crm']);
   const page = browserView.getActiveWebContents()!;
   await expect.poll(() => callInPage(page, 'getComputedStyle(document.querySelector("#top")).display')).toBe('none');
-  expect(await page.executeJavaScript('[innerWidth, innerHeight]')).toEqual([900, 700]);
+  await expect.poll(() => page.executeJavaScript('[innerWidth, innerHeight]')).toEqual([900, 700]);
 
   expect(await ask(browserBridge.setViewOwner, null, 'nav:other')).toEqual({ ok: false });
   await ask(browserBridge.setViewOwner, null, 'nav:crm');

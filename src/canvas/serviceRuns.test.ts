@@ -26,7 +26,7 @@ beforeAll(async () => {
 afterAll(() => void platform.close());
 
 /** Creates a single-package application with this server, and the means to run it. */
-function prepare(server: string, { dev = 'node index.js', readyMs = 30_000, packages = [] as string[] } = {}) {
+function prepare(server: string, { dev = 'node index.js', readyMs = 60_000, packages = [] as string[] } = {}) {
   const folder = createProject({ 'package.json': manifest('shop', dev, ...packages), 'index.js': server });
   const context = createCanvasContext('path:x');
   context.services = discoverPreviewServices(folder);

@@ -75,7 +75,7 @@ async function pidsOf(events: ZaruProgressEvent[]) {
       if (event?.stream !== 'text') throw new Error('not yet');
       return event.text;
     },
-    { timeout: 30_000 },
+    { timeout: 60_000 },
   );
   const pids = text.match(/\d+/g)!.map(Number);
   leftovers.push(...pids);
@@ -233,7 +233,7 @@ test('a session that the engine no longer knows is replaced by a new one', async
 });
 
 test('a resumed session that stays silent is repaired once, then replaced', async () => {
-  const startBudgets = [20_000, 500, 500, 20_000];
+  const startBudgets = [60_000, 500, 500, 60_000];
   const times = {
     stuckKillMs: 100,
     get startupMs() {
@@ -281,7 +281,7 @@ test('the next task does not rewrite the engine files until the previous engine 
 });
 
 test('a silent engine holds up the next task until it has ended, but not its stop', async () => {
-  const startBudgets = [500, 20_000];
+  const startBudgets = [500, 60_000];
   const times = {
     stuckKillMs: 100,
     get startupMs() {

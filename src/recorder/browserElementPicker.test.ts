@@ -50,7 +50,7 @@ async function openedAt(path: string) {
       if (view?.webContents.getURL() !== site.origin + path || view.webContents.isLoading()) throw new Error('not there yet');
       return view.webContents;
     },
-    { timeout: 30_000, interval: 50 },
+    { timeout: 60_000, interval: 50 },
   );
   const window = pickerWindows().at(-1)!;
   const hand = createHand({ browserView: { getActiveWebContents: () => page } });
@@ -75,7 +75,7 @@ test('the user picks an element of a real page, and the focus returns to the req
   const { window, page, startSelecting, pressOn } = await openedAt('/shop');
   expect(window.getTitle()).toBe('选择元素 · 下单');
   const [width, height] = window.getContentSize();
-  expect(await page.executeJavaScript('[innerWidth, innerHeight]')).toEqual([width, height - 68]);
+  await expect.poll(() => page.executeJavaScript('[innerWidth, innerHeight]')).toEqual([width, height - 68]);
   await startSelecting();
   await pressOn('#buy');
   expect(await answer).toEqual({

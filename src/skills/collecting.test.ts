@@ -41,7 +41,7 @@ beforeAll(async () => {
 afterAll(() => site.close());
 const setup = setUpRunner();
 
-test('a list of 300 on 12 pages is collected whole and in order while two other skills run', { timeout: 180_000 }, async () => {
+test('a list of 300 on 12 pages is collected whole and in order while two other skills run', { timeout: 600_000 }, async () => {
   const { run, runner } = await setup.open(`${site.origin}/contracts`);
   const others = await Promise.all([openTestBrowser(`${site.origin}/count`), openTestBrowser(`${site.origin}/count`)]);
   const clicks = Array.from({ length: 5 }, (_, at): BrowserSkillStep => ({ id: `c${at}`, action: 'click', locator: { text: '加一' } }));

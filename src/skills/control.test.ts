@@ -57,7 +57,7 @@ test('tasks with browsers of their own run side by side, and one is stopped with
   const browsers = await Promise.all([openTestBrowser(site.origin), openTestBrowser(site.origin)]);
   const click: BrowserSkillStep = { id: 'click', action: 'click', locator: { text: '加一' } };
   const [one, other] = browsers.map(({ facade }, place) =>
-    runner.run(spec([click, pause('hold', place === 0 ? 60_000 : 100)]), {
+    runner.run(spec([click, pause('hold', place === 0 ? 3_600_000 : 100)]), {
       taskId: `task-${place}`,
       browserViewFacade: facade,
       broadcastProgressToMainWindow: false,
@@ -65,7 +65,7 @@ test('tasks with browsers of their own run side by side, and one is stopped with
   );
   await expect(runner.run(spec([]), { taskId: 'task-0', browserViewFacade: browsers[0].facade })).rejects.toThrow('该浏览器任务已经在执行');
   expect(JSON.parse(await other)).toMatchObject({ ok: true });
-  await expect.poll(() => browsers[0].see('document.title'), { timeout: 30_000 }).toBe('首页1');
+  await expect.poll(() => browsers[0].see('document.title')).toBe('首页1');
   expect([runner.isBusy('task-0'), runner.isBusy('task-1'), runner.stop('task-0')]).toEqual([true, false, true]);
   expect(JSON.parse(await one)).toMatchObject({ status: 'stopped' });
   expect(await Promise.all(browsers.map(({ see }) => see('document.title')))).toEqual(['首页1', '首页1']);

@@ -15,6 +15,7 @@ import {
   testEverydaySites,
 } from './testing/everydaySites';
 import { setUpRunner } from './testing/run';
+import { waitMs } from './waitTimes';
 
 /** The requests of three people, twice. */
 const requests = (number: (at: number) => string) => [1, 2, 3, 4, 5, 6].map(at => `${['张三', '李四', '王五'][at % 3]} 出差 ${number(at)}`);
@@ -640,5 +641,7 @@ const sites: Record<string, EverydaySite> = {
   },
 };
 
+// On a busy machine, pages take longer to load more.
+waitMs.afterListScrolling *= 4;
 const setup = setUpRunner();
 testEverydaySites(setup, sites);

@@ -31,7 +31,7 @@ beforeAll(async () => {
 });
 afterAll(() => site.close());
 const setup = setUpRunner();
-vi.setConfig({ testTimeout: 180_000 }); // several runs share the processor
+vi.setConfig({ testTimeout: 600_000 }); // several runs share the processor
 
 const add = (id: string, by: string): BrowserSkillStep => ({ id, action: 'assign', variable: 'log', value: `{{log}}${by}` });
 const ids = (entries: TraceEntry[] = []): unknown[] => entries.map(({ stepId, children }) => (children ? [stepId, ids(children)] : stepId));

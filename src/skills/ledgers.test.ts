@@ -17,7 +17,7 @@ test.concurrent.each([
   ['layui', ['新建', '保存', '确定'], { text: '', css: '.layui-table-fixed-r tr:first-child [lay-event=approve]' }],
 ] as const)(
   'a form and an approval that a system made with %s refuses',
-  { timeout: 180_000 },
+  { timeout: 600_000 },
   async (name, [create, save, sure], ofRow) => {
     const site = await startSite(createOffice().answer);
     const { run } = await setup.open('about:blank');

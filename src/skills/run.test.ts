@@ -51,7 +51,7 @@ beforeAll(async () => {
 });
 afterAll(() => site.close());
 const setup = setUpRunner();
-vi.setConfig({ testTimeout: 180_000 }); // several runs share the processor
+vi.setConfig({ testTimeout: 600_000 }); // several runs share the processor
 
 test.concurrent('a recorded form is filled in and sent, and every step is reported', async () => {
   const { run, browser, stages } = await setup.open('about:blank');

@@ -9,9 +9,8 @@ import { waitMs } from './waitTimes';
 const setup = setUpRunner();
 
 test('the user of a run answers a site’s question once, however long that takes', async () => {
-  Object.assign(waitMs, { operation: 1000, target: 1000 });
   const asked = vi.spyOn(dialog, 'showMessageBox').mockImplementation(async () => {
-    await sleep(3 * waitMs.operation);
+    await sleep(waitMs.target + waitMs.dialog); // longer than a page may take to answer
     return { response: 0, checkboxChecked: false };
   });
   const site = await startSite({

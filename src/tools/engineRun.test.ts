@@ -161,8 +161,8 @@ test('a run sees the screen, clicks and types on it, captures its application, a
     expect.arrayContaining(['qiwu-computer-use__scroll', 'qiwu-skills__list_skills', 'qiwu-media__understand_image']),
   );
   expect(model.results()[0]).toBe('{"width":1000,"height":700}\n[image]');
-  expect(await window.locator('button').textContent()).toBe('已点击');
-  expect(await window.locator('textarea').inputValue()).toBe('你好，世界！\nRoom 12');
+  await expect.poll(() => window.locator('button').textContent()).toBe('已点击');
+  await expect.poll(() => window.locator('textarea').inputValue()).toBe('你好，世界！\nRoom 12');
   await expect.poll(() => window.evaluate(() => scrollY)).toBeGreaterThan(0);
   expect(await clipboard.readText()).toBe('用户复制的内容');
 

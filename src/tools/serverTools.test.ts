@@ -68,6 +68,7 @@ async function openMedia({
       return { url: url || site.origin + path, contents: preview.webContents, reusePage: false };
     },
     reportFailure,
+    captureMs: 30_000, // on a busy machine
   });
   await bridge.start();
   const connection = withBridge ? bridge.connection() : { url: '', token: '' };

@@ -6,7 +6,7 @@ let browser: Promise<Browser> | undefined;
 
 /** One Chromium for each test file, started on first use. */
 function testBrowser(): Promise<Browser> {
-  browser ??= chromium.launch(launchOptions('--disable-site-isolation-trials'));
+  browser ??= chromium.launch({ ...launchOptions('--disable-site-isolation-trials'), timeout: 180_000 });
   return browser;
 }
 

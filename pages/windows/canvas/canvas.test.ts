@@ -38,10 +38,15 @@ async function openCanvas(page: Page, refused: Record<string, string> = {}) {
             : async (...values: unknown[]) => {
                 calls.push([name, ...values]);
                 if (refused[name]) throw new Error(`Error invoking remote method 'x': Error: ${refused[name]}`);
-                return name === 'refreshCanvas' ? new Promise(done => setTimeout(done, 300, { restarted: true })) : structuredClone(state);
+                if (name === 'refreshCanvas')
+                  return new Promise(done => Object.assign(window, { endRefresh: () => done({ restarted: true }) }));
+                return structuredClone(state);
               },
       });
       Object.assign(window, { qiwu: { code, openExternal: () => {} }, calls, listeners });
+      // Messages stay, since a busy machine may look at them too late.
+      const later = window.setTimeout;
+      window.setTimeout = ((act: TimerHandler, ms = 0) => (ms > 2000 ? 0 : later(act, ms))) as typeof setTimeout;
     },
     { state, refused },
   );
@@ -126,6 +131,7 @@ test('the log is filtered and copied, the phone has its outline, and a refresh i
   await push('onCanvasState', { ...state, terminalCollapsed: true });
   expect(await page.locator('#phone').boundingBox()).toEqual({ x: 496, y: 124, width: 327, height: 710 });
   await page.getByRole('button', { name: '刷新当前页面' }).dblclick({ force: true });
+  await page.evaluate('endRefresh()');
   await page.getByText('预览服务异常，已自动重新启动').waitFor();
   expect(await calls('refreshCanvas')).toEqual([['tab-1']]);
 

@@ -21,7 +21,9 @@ async function openPanel(page: Page, answers: Record<string, unknown>) {
     });
     Object.assign(window, { qiwu, calls, answers });
   }, answers);
-  await page.clock.install();
+  // The page's clock goes on only when a test says so.
+  await page.clock.install({ time: 0 });
+  await page.clock.pauseAt(1000);
   await page.goto(address);
   const calls = (name: string) =>
     page.evaluate(name => (window as unknown as { calls: unknown[][] }).calls.filter(call => call[0] === name).map(call => call[1]), name);

@@ -7,6 +7,8 @@ import type { ActiveCodeTask } from '../codeTasks';
 import { type CodePublishingDeps, createCodePublishing, releaseValidationIssue } from './codePublishing';
 import { createCodeRepositoryService } from './codeRepository';
 
+vi.setConfig({ testTimeout: 600_000 }); // git is started many times, which takes a busy machine minutes
+
 const app = {
   'package.json': '{"scripts":{"build":"vite build"}}',
   'package-lock.json': '{}',

@@ -8,6 +8,8 @@ import { makeFolder, openPlatform } from '../../../tests/support/codePlatform';
 import { createCodeRepositoryService } from './codeRepository';
 import { createDesktopAgentJson } from './desktopAgentJson';
 
+vi.setConfig({ testTimeout: 600_000 }); // git is started many times, which takes a busy machine minutes
+
 const conflicting = /<<<<<<< HEAD\n第二台\n=======\n第一台\n>>>>>>> /;
 
 test('two computers work on one application, and neither loses anything', async () => {

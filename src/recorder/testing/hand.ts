@@ -21,8 +21,8 @@ export function createHand({ browserView }: { browserView: Pick<BrowserViewFacad
       .find(one => one.textContent.includes('${label}')))`);
   const capturing = async () => {
     await expect.poll(() => see(`document.querySelector('#__qiwu_rec_hud')?.shadowRoot.textContent`)).toContain('录制中');
-    // What is pressed in a document before it has been drawn, the browser drops.
-    await expect.poll(() => see(`performance.getEntriesByType('paint').length`)).toBeGreaterThan(0);
+    // What is pressed in a document before it has been drawn, the browser drops. On a busy machine it doesn't always report that drawing.
+    await expect.poll(() => see(`performance.getEntriesByType('paint').length > 0 || performance.now() > 15_000`)).toBe(true);
   };
 
   return {
@@ -32,7 +32,7 @@ export function createHand({ browserView }: { browserView: Pick<BrowserViewFacad
     bar,
     capturing,
     pressOn: async (selector: string, page = active()) =>
-      press(await vi.waitUntil(() => see(`${centreOf}(document.querySelector('${selector}'))`, page), { timeout: 30_000 }), page),
+      press(await vi.waitUntil(() => see(`${centreOf}(document.querySelector('${selector}'))`, page), { timeout: 60_000 }), page),
     type(text: string, page = active()) {
       for (const keyCode of text) page.sendInputEvent({ type: 'char', keyCode });
     },

@@ -55,11 +55,16 @@ test.each([
 });
 
 test.each([
-  ['an endless answer', (body: ReadableStreamDefaultController) => body.enqueue(png), '文件过大'],
-  ['an answer that stops half-way', (_body: ReadableStreamDefaultController) => new Promise<void>(() => {}), '传输中断'],
-])('%s is given up, and not requested again', async (_case, pull, reason) => {
+  ['an endless answer', { maxBytes: 100_000, stalledMs: 60_000 }, (body: ReadableStreamDefaultController) => body.enqueue(png), '文件过大'],
+  [
+    'an answer that stops half-way',
+    { maxBytes: 100_000, stalledMs: 100 },
+    (_body: ReadableStreamDefaultController) => new Promise<void>(() => {}),
+    '传输中断',
+  ],
+])('%s is given up, and not requested again', async (_case, limits, pull, reason) => {
   const fetch = vi.fn(async () => new Response(new ReadableStream({ pull })));
-  const cache = createImageCache({ userDataDir, log, fetch, limits: { maxBytes: 100_000, stalledMs: 100 } });
+  const cache = createImageCache({ userDataDir, log, fetch, limits });
   cache.resolveMany(['https://host/a.png']);
   await expect.poll(() => log.mock.calls).toEqual([['info', `[image-cache] 下载失败：${reason} https://host/a.png`]]);
   await expect.poll(() => readdirSync(join(userDataDir, 'image-cache'))).toEqual([]);

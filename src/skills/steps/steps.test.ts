@@ -24,7 +24,7 @@ beforeAll(async () => {
 });
 afterAll(() => Promise.all([site.close(), other.close()]));
 const setup = setUpRunner();
-vi.setConfig({ testTimeout: 180_000 }); // several runs share the processor
+vi.setConfig({ testTimeout: 600_000 }); // several runs share the processor
 type Row = [what: string, step: Partial<BrowserSkillStep>, entry: object, look?: string, seen?: unknown];
 
 test.concurrent('page actions other than clicking and typing', async () => {

@@ -51,7 +51,7 @@ export const counted = (from: number, count: number) =>
   Array.from({ length: count }, (_, at) => `单号${String(from + at).padStart(4, '0')}`);
 
 /** Several runs share the processor, which may be slow. */
-const slowTestMs = 180_000;
+const slowTestMs = 600_000;
 
 /** Runs what was taught on each site. */
 export const testEverydaySites = (setup: ReturnType<typeof setUpRunner>, sites: Record<string, EverydaySite>) =>

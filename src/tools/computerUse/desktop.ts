@@ -16,8 +16,8 @@ type Direction = 'up' | 'down' | 'left' | 'right';
 
 /** Characters that can be typed on every keyboard layout. On Linux the library types shifted symbols without Shift. */
 const typable = process.platform === 'linux' ? /^[a-zA-Z0-9 ,.-]*$/ : /^[\x20-\x7e]*$/;
-/** A program reads the clipboard some time after the paste shortcut. */
-const pasteMs = 400;
+/** A program reads the clipboard some time after the paste shortcut. On a slow computer, less would paste what the user had copied before. */
+const pasteMs = 1500;
 /** One notch of the mouse wheel, in the system's units. */
 const notch = { win32: 120, darwin: 50 }[process.platform as string] ?? 1;
 

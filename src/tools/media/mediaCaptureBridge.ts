@@ -23,6 +23,8 @@ interface Options {
   isAllowedDir(folder: string): boolean;
   getCaptureTarget(folder: string, url: string, path: string): CaptureTarget | undefined | null | Promise<CaptureTarget | undefined | null>;
   reportFailure(failure: unknown, kind: string): void;
+  /** Set only by tests. */
+  captureMs?: number;
 }
 
 export interface DemoPage {
@@ -40,11 +42,10 @@ const localName = /^(localhost|127\.0\.0\.1|\[::1\]|0\.0\.0\.0|.+\.localhost)$/i
 const maxWaitMs = 10_000;
 const activateMs = 5000;
 const loadMs = 30_000;
-const captureMs = 8000;
 const demo = { activateMs: 3000, loadMs: 12_000, batchMs: 95_000 };
 
 /** Takes pictures of the application that a code task is building, in its own preview, for the media tool server. */
-export function createMediaCaptureBridge({ userDataDir, isAllowedDir, getCaptureTarget, reportFailure }: Options) {
+export function createMediaCaptureBridge({ userDataDir, isAllowedDir, getCaptureTarget, reportFailure, captureMs = 8000 }: Options) {
   const cache = createScreenshotCache(userDataDir);
   const turns = new Map<string, Promise<unknown>>();
 
