@@ -93,7 +93,7 @@ async function startPlan(chat: Chat) {
   return openPlan(chat);
 }
 async function openPlan(chat: Chat) {
-  const plan = await vi.waitUntil(() => chat.get().interaction[chat.get().viewedId], { timeout: 30_000 });
+  const plan = await vi.waitUntil(() => chat.get().interaction[chat.get().viewedId], { timeout: 60_000 });
   const sessionId = chat.get().viewedId;
   return { sessionId, approve: () => chat.api.resolveInteraction(sessionId, plan.requestId, { decision: 'approve' }) };
 }

@@ -16,7 +16,6 @@ test('neither a pasted task nor one that the user has embedded in their own take
   await using app = await launchApp({ env: { QIWU_API_DEV: server.origin, QIWU_APP_DEV_URL: `${server.origin}/` } });
   await expect.poll(app.output, { timeout: 100_000 }).toContain('界面已就绪');
   const { page } = await app.page('栖梧');
-  page.setDefaultTimeout(40_000);
   await signIn(page, server.people.accounts[0]);
   await button(page, server.people.teams[0].name).click();
   const [secret, chosen] = ['id_rsa', 'bill.pdf'].map(name => join(app.data, name));
@@ -59,7 +58,6 @@ test('neither a pasted task nor one that the user has embedded in their own take
   await page.getByLabel('打开的网站地址').fill(site.origin);
   await button(page, '创建并编辑').click();
   const { page: editor } = await app.page('browser-workflow-editor');
-  editor.setDefaultTimeout(40_000);
   await button(editor, '添加节点').click();
   await editor.getByRole('menuitem', { name: '调用子流程', exact: true }).click();
   await editor.getByRole('combobox', { name: '子流程' }).click();

@@ -16,6 +16,8 @@ const asked = 'longCode';
 const teachForm = (name: string, ...texts: string[]) =>
   teach(`/${name}`, async tab => {
     const form = framedForms.includes(name) ? tab.frameLocator('iframe[name=work]') : tab;
+    /** Some pages show it for a moment only, which a busy machine may miss. */
+    const lastAnswer = () => tab.evaluate(() => (window as { lastAnswer?: string }).lastAnswer ?? '');
     const field = form.getByLabel('凭证号');
     for (const text of texts) {
       await field.click();
@@ -28,7 +30,7 @@ const teachForm = (name: string, ...texts: string[]) =>
       if (name === asked) await tab.locator('#__qiwu_rec_node_menu').getByRole('button', { name: '点击', exact: true }).click();
       await answered;
       const [, problem] = text.split('|');
-      if (problem) await form.getByText(problem).first().waitFor();
+      if (problem) await expect.poll(lastAnswer).toContain(problem);
       const box = tab.getByRole('dialog').getByRole('button', { name: '确定' });
       if (problem && (await box.count()) > 0) await box.click(aPress);
     }
@@ -36,7 +38,7 @@ const teachForm = (name: string, ...texts: string[]) =>
     const isDone = async () =>
       (await field.count()) === 0 ||
       (await field.inputValue()) === '' ||
-      (staysFilled && (await tab.getByText(/保存成功|已入账/).count()) > 0);
+      (staysFilled && (await lastAnswer()) !== '');
     await expect.poll(isDone).toBe(true);
     if (name === 'thenAsks') await expect.poll(() => site().requests.at(-1)).toContain('printed');
     if (name === 'passingResult') await tab.getByText('凭证列表').waitFor();

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { utils, write } from '@e965/xlsx';
-import { describe, expect, test } from 'vitest';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { operation } from '../../common/api/contract';
 import type { UploadCredential } from '../../common/api/uploads';
 import { openServer } from '../../tests/support/server';
@@ -138,7 +138,7 @@ test('jobs end by themselves, even across a restart, and fail on request', async
   const brewing: Area = kit =>
     jobs(kit).kind('brew', {
       title: '泡茶',
-      seconds: 0.5,
+      seconds: 3600,
       failure: '水没开',
       onChange: job => void (job.status !== 'running' && seen.push(`${job.id} ${job.status} ${job.error ?? ''}`.trim())),
     });
@@ -149,6 +149,9 @@ test('jobs end by themselves, even across a restart, and fail on request', async
   expect(seen).toEqual([]);
 
   const { kit, origin } = await openServer({ areas: [brewing], data });
+  const anHourLater = Date.now() + 3_600_000;
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(anHourLater);
+  onTestFinished(() => clock.mockRestore());
   await expect.poll(() => seen).toEqual(['one succeeded']);
   const { id } = jobs(kit).start('brew', 'two');
   await fetch(`${origin}/operator/jobs/end`, { method: 'POST', headers: { origin }, body: new URLSearchParams({ id, how: 'fail' }) });

@@ -369,6 +369,7 @@ const showAnswer = `function showAnswer(kind, text, isAccepted) {
     box.setAttribute('role', 'dialog');
     box.querySelector('button').onclick = () => box.remove();
   }
+  window.lastAnswer = text;
 }`;
 
 const dataPage = (name: string, { isAccepted, shows, first = '', afterwards, around = ['', ''] }: DataForm) =>

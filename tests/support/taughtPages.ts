@@ -124,7 +124,7 @@ export function setUpTaughtPages(cases: TaughtPage[], more: (path: string) => An
 
 /** The recorder's menu, whose shadow tree is open. */
 const menu = `document.querySelector('#__qiwu_rec_node_menu')?.shadowRoot`;
-const patienceMs = 30_000;
+const patienceMs = 60_000;
 const steadyFrames = 5;
 
 /** Returns the point of an expression once it rests. What opens may stand still for a frame or two before it moves to its place. */

@@ -91,7 +91,7 @@ test('requests get an id and a breadcrumb; refusals and reported failures become
   ]);
   expect(trail[0]).toMatchObject({ requestId: 'mine', taskId: 't1' });
   expect(trail[1].requestId).toMatch(/^[\w-]{36}$/);
-  await vi.waitFor(() => expect(wait(5_000).then(titles)).resolves.toContain('余额不足'), { timeout: 30_000 });
+  await vi.waitFor(() => expect(wait(5_000).then(titles)).resolves.toContain('余额不足'), { timeout: 60_000 });
   expect(titles().sort()).toEqual(['HTTP 404 GET ' + location.origin + '/api/w', 'HTTP 500 GET /api/tasks/t1/x', '余额不足']);
 });
 

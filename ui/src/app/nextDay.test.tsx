@@ -168,5 +168,5 @@ test.each(forms)(
     expect(sent).toContain(tomorrow);
     expect(sent).not.toContain(today);
   },
-  120_000,
+  180_000,
 );

@@ -2,7 +2,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, relative } from 'node:path';
 import { strFromU8, strToU8, zipSync } from 'fflate';
-import { expect, onTestFinished, test } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { openServer } from '../../../../tests/support/server';
 import { deviceHub } from '../device/hub';
 import { codeAccess } from '../team/codeAccess';
@@ -10,6 +10,10 @@ import { code } from './index';
 import { siteFiles } from './publishedSites';
 import { codePublishing } from './publishing';
 import { codeReleases } from './releases';
+
+// Jobs advance with the clock: on a busy machine, one would be over before the test ends it.
+beforeEach(() => void vi.useFakeTimers({ toFake: ['Date'] }));
+afterEach(() => void vi.useRealTimers());
 
 const areas = [codePublishing];
 const base = '/api/desktop-agent/code/projects/tea-orders';

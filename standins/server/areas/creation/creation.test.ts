@@ -1,9 +1,13 @@
 import { loadImage } from '@napi-rs/canvas';
-import { expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { imageGenerationTable } from '../../../../common/api/creation';
 import { openServer } from '../../../../tests/support/server';
 import { credits } from '../../credits';
 import { jobs } from '../../jobs';
+
+// Jobs advance with the clock: on a busy machine, one would be over before the test ends it.
+beforeEach(() => void vi.useFakeTimers({ toFake: ['Date'] }));
+afterEach(() => void vi.useRealTimers());
 
 async function open() {
   const server = await openServer();

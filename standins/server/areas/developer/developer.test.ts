@@ -2,12 +2,16 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { strToU8, zipSync } from 'fflate';
-import { expect, onTestFinished, test } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { DeveloperVerificationForm } from '../../../../common/api/developer';
 import { openServer } from '../../../../tests/support/server';
 import { storeFile } from '../../storage';
 import { sharedApplications } from '../apps/sharedApplications';
 import { codeReleases } from '../code/releases';
+
+// Jobs advance with the clock: on a busy machine, one would be over before the test ends it.
+beforeEach(() => void vi.useFakeTimers({ toFake: ['Date'] }));
+afterEach(() => void vi.useRealTimers());
 
 const identity = {
   verificationType: 'personal',

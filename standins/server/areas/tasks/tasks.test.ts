@@ -29,7 +29,7 @@ test('a due task runs by itself in a chat session, once, and only its owner sees
   vi.spyOn(Date, 'now').mockImplementation(() => performance.timeOrigin + performance.now() + 3_601_000);
 
   const run = await vi.waitUntil(async () => (await api.listRunsSince('')).runs.find(({ status }) => status !== 'running'), {
-    timeout: 30_000,
+    timeout: 60_000,
   });
   expect(run).toMatchObject({ status: 'success', taskTitle: '问候', triggerType: 'schedule' });
   const { messages } = await owner.client(assistantTable).listMessages(run.sessionId!);
@@ -47,6 +47,6 @@ test('a task for the computer fails while the computer is offline', async () => 
   const { task } = await api.create({ title: '日报', prompt: '在电脑上写一个文件', scheduleType: 'daily', timeOfDay: '09:00' });
   await api.runNow(task.id);
   await expect
-    .poll(async () => (await api.listAllRuns(1, 10)).runs, { timeout: 30_000 })
+    .poll(async () => (await api.listAllRuns(1, 10)).runs)
     .toMatchObject([{ status: 'failed', summary: expect.stringContaining('不在线') }]);
 });

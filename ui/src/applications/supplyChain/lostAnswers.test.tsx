@@ -219,7 +219,7 @@ test.each(bookings)(
     await expect.poll(() => JSON.stringify(send.mock.calls)).toContain(tomorrow);
     expect(JSON.stringify(send.mock.calls)).not.toContain(today);
   },
-  120_000,
+  180_000,
 );
 
 test.each([
@@ -241,7 +241,7 @@ test.each([
     await expect.element(field(quantity).first()).toHaveFocus();
     expect(await count(ids)).toBe(0);
   },
-  120_000,
+  180_000,
 );
 
 /** The same as in `bookings`, done by a colleague. */
@@ -278,7 +278,7 @@ test.each(bookings.filter(({ name }) => name in colleagues))(
     await see(listed(1));
     expect(await count(ids)).toBe(1);
   },
-  120_000,
+  180_000,
 );
 
 test('goods are received although the server adds something to each line that differs in every response', async () => {

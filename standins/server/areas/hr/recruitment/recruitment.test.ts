@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { RequestKey } from '../../../../../common/api/requestKey';
 import { openServer } from '../../../../../tests/support/server';
 import { makePdf } from '../../../makePdf';
@@ -90,7 +90,7 @@ test('a sync fetches the waiting mail; accepting a known person updates the cand
   const pending = () => api.listHrRecruitmentEmailResumes({ mailboxId: 'mailbox-hr', reviewStatus: 'pending' });
   expect((await pending()).total).toBe(2);
   await api.syncHrRecruitmentEmailResumes();
-  await vi.waitUntil(async () => (await pending()).total === 3, { timeout: 20_000 });
+  await expect.poll(async () => (await pending()).total).toBe(3);
   const [first, second] = (await pending()).items;
   const known = await upload('旧简历.pdf', makePdf(['姓名：柳青青', `电话：${first.candidatePhone}`]));
   expect(await api.acceptHrRecruitmentEmailResume(first.id)).toEqual({ duplicate: true });

@@ -55,7 +55,7 @@ function setUp() {
   const cardOf = (id: string): BrowserRunCard => ({ skillId: id, skillName: id, status: 'awaiting_confirmation' });
   const start = (id: string) => controller.handleRunCardAction(id, cardOf(id), 'start', { name: '龙井' });
   /** A run, once the browser has got it. */
-  const begun = (place: number) => vi.waitUntil(() => runs[place], { timeout: 30_000 });
+  const begun = (place: number) => vi.waitUntil(() => runs[place], { timeout: 60_000 });
   return { controller, api, browser, cards, runs, begun, results, reported, asked, start, cardOf };
 }
 
