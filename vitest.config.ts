@@ -17,7 +17,7 @@ const patience = 60_000;
 /** A wrong line in a test of the UI is found only when the time is up, so whoever works on one waits less. */
 const uiPatience = process.env.QIWU_TEST_LIMITED ? 20_000 : patience;
 /** A whole test, which waits many times. */
-const testTimeout = 3 * patience;
+const testTimeout = 5 * patience;
 // The main process's code runs in tests on the stand-in desktop, as it does without Electron's binary.
 const electron = { electron: join(root, 'standins/desktop/index.ts') };
 

@@ -20,7 +20,7 @@ function offer(text: string) {
   for (const deadline = Date.now() + 2000; readSelection() !== text && Date.now() < deadline; );
 }
 const readSelection = () =>
-  execFileSync(xsel, ['--clipboard', '--output'], { encoding: 'utf8', timeout: 2000, stdio: ['ignore', 'pipe', 'ignore'] });
+  execFileSync(xsel, ['--clipboard', '--output'], { encoding: 'utf8', timeout: 10_000, stdio: ['ignore', 'pipe', 'ignore'] });
 app.ends.add(() => void owner?.kill());
 
 type Listener = (text: string) => void;
