@@ -1,7 +1,8 @@
 import { execFileSync } from 'node:child_process';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { Qiwu } from '../common/bridge/index';
 import { launchApp } from './support/app';
+import { drawn } from './support/drawn';
 import { openServer } from './support/server';
 import { type Site, startSite } from './support/site';
 import { createViteProject } from './support/viteProject';
@@ -81,6 +82,12 @@ test('a fresh application runs in its canvas while it is written, beside another
   // Keys pressed in the page belong to its tab; the menu's shortcuts would close the window with all terminals.
   await canvas.getByRole('button', { name: '新建页面标签' }).click();
   await expect.poll(async () => (await state()).tabs.map(({ title }) => title)).toEqual(['花店', '花店']);
+  const added = () =>
+    flowers
+      .context()
+      .pages()
+      .find(page => page !== flowers && page.url() === address);
+  await drawn(await vi.waitUntil(added, { timeout: 60_000 }));
   await app.desktop.click(window, 300, 300);
   await app.desktop.press('Control+W');
   await expect.poll(async () => (await state()).tabs).toHaveLength(1);

@@ -29,6 +29,14 @@ async function startBrowsing(pages: Record<string, string>) {
   return { app, page, window, open, site };
 }
 const tabTitles = (page: Page) => page.evaluate(async () => (await qiwu.browser.getState()).tabs.map(({ title }) => title));
+/** Clicks near the left edge until a field of this page has the focus: one that has just been shown may miss a click. */
+const clickField = ({ desktop }: RunningApp, window: number, page: Page, top: number) =>
+  expect
+    .poll(async () => {
+      await desktop.click(window, 20, top);
+      return page.evaluate(() => document.activeElement?.localName);
+    })
+    .toBe('input');
 const typeInto = async ({ desktop }: RunningApp, text: string) => {
   for (const letter of text) await desktop.press(letter);
 };
@@ -53,12 +61,7 @@ test.runIf(isOnElectron)('the keyboard belongs to the web page: its shortcuts ac
   await open('/one', '第一页');
   const web = await open('/two', '第二页');
   await page.evaluate(() => void Object.assign(globalThis, { isSameDocument: true }));
-  // A page that has just been shown may miss a click.
-  const clickAndLook = async () => {
-    await app.desktop.click(window, 20, 120);
-    return web.evaluate(() => document.activeElement?.localName);
-  };
-  await expect.poll(clickAndLook).toBe('input');
+  await clickField(app, window, web, 120);
   await typeInto(app, 'ab');
   await expect.poll(() => web.inputValue('input')).toBe('ab');
 
@@ -78,11 +81,7 @@ test.runIf(isOnElectron)('a page that navigates doesn’t take the keyboard from
     await page.evaluate(shown => qiwu.browser.setVisible(shown), isShown);
     await page.fill('#own', '');
     await page.evaluate(() => (document.activeElement as HTMLElement).blur());
-    const clickAndLook = async () => {
-      await app.desktop.click(window, 20, 20);
-      return page.evaluate(() => document.activeElement?.id);
-    };
-    await expect.poll(clickAndLook).toBe('own');
+    await clickField(app, window, page, 20);
     await web.reload();
     await web.waitForFunction(() => document.readyState === 'complete');
     await typeInto(app, 'ab');
@@ -112,12 +111,15 @@ test.runIf(isOnElectron)('a tab that isn’t on the screen goes on, keeps its ti
 
 test.runIf(isOnElectron)('a task’s page is animated at the usual speed while it isn’t on the screen', async () => {
   const { app, page, open } = await startBrowsing({
+    // With one frame a second, none of these turns would be quick. On a busy machine some are.
     '/work': `<title>工作</title><style>#box { width: 90px; height: 90px; background: teal; transition: opacity 0.2s }</style>
       <div id="box"></div><p id="text"></p><script>
-      let turns = 0;
+      let begun, quick = 0;
       function turn() {
-        text.textContent = ++turns < 15 ? turns : '到了';
-        box.style.opacity = turns % 2 ? 0.2 : 1;
+        if (performance.now() - begun < 800) quick++;
+        text.textContent = quick < 10 ? quick : '到了';
+        begun = performance.now();
+        box.style.opacity = box.style.opacity === '0.2' ? 1 : 0.2;
       }
       box.ontransitionend = turn;
       requestAnimationFrame(() => requestAnimationFrame(turn));</script>`, // once the box has been drawn
@@ -125,8 +127,7 @@ test.runIf(isOnElectron)('a task’s page is animated at the usual speed while i
   await using _app = app;
   await page.evaluate(() => qiwu.browser.setVisible(false));
   await open('/work', '工作');
-  // With one frame a second, this would take 30 s.
-  const until = { id: 'wait', action: 'waitFor', condition: { text: '到了' }, timeoutMs: 15_000 };
+  const until = { id: 'wait', action: 'waitFor', condition: { text: '到了' }, timeoutMs: 60_000 };
   const answer = await page.evaluate(spec => qiwu.browser.runSkill(spec), JSON.stringify({ steps: [until] }));
   expect(JSON.parse(answer.result ?? '{}')).toMatchObject({ ok: true });
 });
@@ -143,7 +144,9 @@ test.runIf(isOnElectron)('a form that goes on to its next field notices it in a 
     '/period/other': period(''),
   });
   await using _app = app;
-  await app.desktop.click(window, 20, 20);
+  await clickField(app, window, page, 20);
+  await typeInto(app, 'a');
+  await expect.poll(() => page.inputValue('#own')).toBe('a');
   const fill = (text: string) => [
     { id: `type${text}`, action: 'input', locator: { css: '#start' }, value: text },
     { id: `enter${text}`, action: 'key', key: 'Enter', locator: { css: '#start' } },
@@ -154,8 +157,8 @@ test.runIf(isOnElectron)('a form that goes on to its next field notices it in a 
   const steps = [{ id: 'open', action: 'navigate', url: new URL('/period', page.url()).href }, ...fill('1月2日'), next, ...fill('3月4日')];
   const { result = '{}' } = await page.evaluate(spec => qiwu.browser.runSkill(spec), JSON.stringify({ steps }));
   expect(JSON.parse(result)).toMatchObject({ ok: true });
-  await typeInto(app, 'a');
-  await expect.poll(() => page.inputValue('#own')).toBe('a');
+  await typeInto(app, 'b');
+  await expect.poll(() => page.inputValue('#own')).toBe('ab');
 });
 
 test.runIf(isOnElectron)('the runtime forgets the names of windows', async () => {

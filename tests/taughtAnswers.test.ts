@@ -36,9 +36,7 @@ const teachForm = (name: string, ...texts: string[]) =>
     }
     const staysFilled = ['staysFilled', 'codeKept', 'quietFragment', 'quietMessage', 'onlyRecord'].includes(name);
     const isDone = async () =>
-      (await field.count()) === 0 ||
-      (await field.inputValue()) === '' ||
-      (staysFilled && (await lastAnswer()) !== '');
+      (await field.count()) === 0 || (await field.inputValue()) === '' || (staysFilled && (await lastAnswer()) !== '');
     await expect.poll(isDone).toBe(true);
     if (name === 'thenAsks') await expect.poll(() => site().requests.at(-1)).toContain('printed');
     if (name === 'passingResult') await tab.getByText('凭证列表').waitFor();

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { launchApp } from '../../tests/support/app';
+import { drawn } from '../../tests/support/drawn';
 import { type Site, startSite } from '../../tests/support/site';
 import { findChromium } from '../chromium';
 
@@ -57,6 +58,7 @@ const chromiumsBelow = (path: string) =>
 test('a person clicks a view, closes the window, finds it again in the tray and ends the application there', async () => {
   await using app = await launchApp({ main, env: { SITE: site.origin } });
   const { page, window } = await app.page('视图');
+  await drawn(page);
   await app.desktop.click(window, 210, 110);
   await expect.poll(() => page.textContent('button')).toBe('1');
 

@@ -98,7 +98,10 @@ function keepFocusOnNavigation(page: Electron.WebContents) {
     focus();
   };
   page.on('did-start-navigation', ({ isMainFrame, isSameDocument }) => {
-    if (isMainFrame && !isSameDocument) before = webContents.getFocusedWebContents();
+    const focused = webContents.getFocusedWebContents();
+    // A navigation that replaces another one can find the focus where that has moved it.
+    const isMoved = before && focused === page;
+    if (isMainFrame && !isSameDocument && !isMoved) before = focused;
   });
   page.on('did-navigate', () => {
     before = undefined;

@@ -119,7 +119,7 @@ export async function launchApp({ env = {}, data: given, main, installed }: AppO
   const close = async () => {
     for (const browser of browsers.values()) await browser.then(open => open.close()).catch(() => {});
     desktop.remote.quit().catch(() => {}); // it may have ended already
-    const impatient = setTimeout(() => child.kill('SIGKILL'), 5000);
+    const impatient = setTimeout(() => child.kill('SIGKILL'), 30_000); // on a busy machine, quitting takes some seconds
     await exited;
     clearTimeout(impatient);
     desktop.end();

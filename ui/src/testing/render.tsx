@@ -15,6 +15,7 @@ afterEach(() => {
     box.remove();
   }
   shown.clear();
+  toasts.splice(0);
 });
 
 /**
@@ -50,7 +51,21 @@ export const button = (name: string | RegExp, within: Pick<Locator, 'getByRole'>
   within.getByRole('button', { name, exact: true });
 export const field = (name: string) => page.getByRole('textbox', { name, exact: true });
 export const row = (name: string | RegExp) => page.getByRole('row', { name });
-export const see = (text: string | RegExp) => expect.element(page.getByText(text).first()).toBeVisible();
+
+/** The toasts since the last press. */
+const toasts: string[] = [];
+for (const press of ['pointerdown', 'keydown', 'input']) window.addEventListener(press, () => void toasts.splice(0), true);
+new MutationObserver(changes => {
+  for (const node of changes.flatMap(({ addedNodes }) => [...addedNodes]))
+    if (node instanceof Element) for (const toast of node.querySelectorAll('[data-global-toast]')) toasts.push(toast.textContent);
+}).observe(document, { childList: true, subtree: true });
+
+/** Waits until the page says this, be it in a toast whose time is up before a busy machine looks at the page. */
+export async function see(text: string | RegExp): Promise<void> {
+  const isToast = () => toasts.some(toast => (typeof text === 'string' ? toast.includes(text) : text.test(toast)));
+  const isShown = () => page.getByText(text).first().query()?.checkVisibility({ visibilityProperty: true }) ?? false;
+  await expect.poll(() => isToast() || isShown(), { message: `the page doesn’t say ${text}` }).toBe(true);
+}
 
 /** Chooses an option of a select; by default the first one. */
 export async function pick(field: string, option: string | RegExp = /./): Promise<void> {

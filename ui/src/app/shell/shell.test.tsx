@@ -4,7 +4,7 @@ import { walletTotalCents } from '../../api/wallet';
 import { NavIcon } from '../../host/menu/NavIcon';
 import { type DesktopNotice, noticeStore } from '../../host/notices/store';
 import { jsonStorage, toast } from '../../kit';
-import { eventually, later, page, render, renderHook, userEvent } from '../../testing/render';
+import { eventually, later, page, render, renderHook, see, userEvent } from '../../testing/render';
 import { ProfileDialog } from './ProfileDialog';
 import { RailScroller } from './RailScroller';
 import { useNoticeOpening } from './useNoticeOpening';
@@ -127,9 +127,9 @@ test('the profile is saved trimmed, and the team code is sent in capitals', asyn
   await page.getByLabelText('团队邀请码').fill(' ab12 ');
   const join = page.getByRole('button', { name: '加入' });
   await join.click();
-  await expect.element(page.getByText('没有收到答复，操作可能已生效，请先核对')).toBeVisible();
+  await see('没有收到答复，操作可能已生效，请先核对');
   await join.click();
-  await expect.element(page.getByText('已加入团队')).toBeVisible();
+  await see('已加入团队');
   expect([accept.mock.calls, onEnterpriseJoined.mock.calls.length]).toEqual([[['AB12'], ['AB12']], 1]);
 
   const save = page.getByRole('button', { name: '保存' });
@@ -140,7 +140,7 @@ test('the profile is saved trimmed, and the team code is sent in capitals', asyn
   await userEvent.keyboard('{Escape}');
   expect([updateMe.mock.calls, onClose.mock.calls.length]).toEqual([[[{ displayName: '林小晓' }]], 0]);
   saving.reject(new Error('昵称已被占用'));
-  await expect.element(page.getByText('昵称已被占用')).toBeVisible();
+  await see('昵称已被占用');
   updateMe.mockResolvedValueOnce(session);
   await save.click();
   await eventually(() => expect([onSaved.mock.calls, onClose.mock.calls.length]).toEqual([[[session]], 1]));

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { bookkeepingApi, enterpriseApi, setAuthToken } from '../../api';
 import { holdBack, loseAnswer, mayBeSaved, maybeOnlyOnce, sendAnyway } from '../../testing/network';
-import { eventually, page, pick, render, userEvent } from '../../testing/render';
+import { eventually, page, pick, render, see, userEvent } from '../../testing/render';
 import { saveLastPick } from './bookkeeping';
 import { QuickEntryPage } from './QuickEntryPage';
 
@@ -32,7 +32,7 @@ test('what is typed while an entry is booked goes into the next one, also after 
   const first = await bookSlowly();
   await userEvent.keyboard('12');
   first.reject(new Error('账期已关闭'));
-  await expect.element(page.getByText('账期已关闭')).toBeVisible();
+  await see('账期已关闭');
   await userEvent.keyboard('34');
   await expect.element(amount).toHaveValue('500');
 
@@ -65,7 +65,7 @@ test('after a lost response, resetting the entry shows the one that was confirme
   const first = await bookSlowly();
   await userEvent.keyboard('712{Control>}{Enter}{/Control}');
   first.reject(new TypeError('Failed to fetch'));
-  await expect.element(page.getByText(mayBeSaved)).toBeVisible();
+  await see(mayBeSaved);
   await expect.element(amount).toHaveValue('711');
   await page.getByRole('button', { name: '重置' }).click();
   await expect.element(amount).toHaveValue('712');
@@ -79,7 +79,7 @@ test('confirming an entry that is typed blindly does not send the one that has j
   const first = await bookSlowly();
   await userEvent.keyboard('73');
   first.reject(new TypeError('Failed to fetch'));
-  await expect.element(page.getByText(mayBeSaved)).toBeVisible();
+  await see(mayBeSaved);
   const second = holdBack(bookkeepingApi, 'createEntry');
   await userEvent.keyboard('2{Control>}{Enter}{/Control}');
   expect(page.getByRole('button', { name: '入账中…' }).elements()).toHaveLength(0);
@@ -95,17 +95,17 @@ test('an entry that has failed can be confirmed again, but not by typing the nex
   await amount.fill('741');
   const first = await bookSlowly();
   first.reject(new Error('账期已关闭'));
-  await expect.element(page.getByText('账期已关闭')).toBeVisible();
+  await see('账期已关闭');
   const second = holdBack(bookkeepingApi, 'createEntry');
   await userEvent.keyboard('{Control>}{Enter}{/Control}');
   await expect.element(page.getByRole('button', { name: '入账中…' })).toBeVisible();
   second.reject(new Error('账期仍未打开'));
-  await expect.element(page.getByText('账期仍未打开')).toBeVisible();
+  await see('账期仍未打开');
   await userEvent.keyboard('99{Control>}{Enter}{/Control}');
   expect(page.getByRole('button', { name: '入账中…' }).elements()).toHaveLength(0);
   await expect.element(amount).toHaveValue('741');
   await page.getByRole('button', { name: '确认入账' }).click();
-  await expect.element(page.getByText('已入账')).toBeVisible();
+  await see('已入账');
   await expect.element(amount).toHaveValue('');
 });
 
@@ -137,15 +137,15 @@ test('an entry whose response was lost is booked once, and the next one starts w
   await userEvent.keyboard('{ArrowDown}{Control>}{Enter}{/Control}');
   await eventually(() => expect(sent).toHaveBeenCalledTimes(1));
   await expect.element(amount).toHaveValue('1280.50');
-  await expect.element(page.getByText(mayBeSaved)).toBeVisible();
+  await see(mayBeSaved);
   await amount.click();
   await userEvent.keyboard('{Control>}{Enter}{/Control}');
   await sendAnyway();
-  await expect.element(page.getByText(maybeOnlyOnce)).toBeVisible();
+  await see(maybeOnlyOnce);
   await expect.element(amount).toHaveValue('');
   const booked = (await bookkeepingApi.listLedgerEntries(`counterparty=${encodeURIComponent(name)}`)).list;
   expect(booked.map(entry => entry.amount)).toEqual([1280.5]);
-  await expect.element(page.getByText(/已带出 \d 项常用设置/)).toBeVisible();
+  await see(/已带出 \d 项常用设置/);
 });
 
 test('vouchers become a batch that is confirmed one by one, without the subject and the partner of the last entry', async () => {
@@ -201,7 +201,7 @@ test('if one of the vouchers pasted into an entry fails, none is added and the f
     document.body.dispatchEvent(new ClipboardEvent('paste', { bubbles: true, cancelable: true, clipboardData }));
   };
   paste('好.pdf', '坏.pdf');
-  await expect.element(page.getByText('文件已损坏')).toBeVisible();
+  await see('文件已损坏');
   expect(page.getByRole('button', { name: '查看好.pdf' }).elements()).toHaveLength(0);
   paste('好.pdf');
   await expect.element(page.getByRole('button', { name: '查看好.pdf' })).toBeVisible();

@@ -6,7 +6,7 @@ import { authApi } from '../../api';
 import { toast, useFreeCorner } from '../../kit';
 import { desktop } from '../../testing/desktop';
 import { failOnce } from '../../testing/network';
-import { closeToast, eventually, later, page, render } from '../../testing/render';
+import { closeToast, eventually, later, page, render, see } from '../../testing/render';
 import { findHtmlOverlays, watchHostOverlays } from './hostOverlays';
 import { NativeArea } from './NativeArea';
 import { NativeWebViewHost } from './NativeWebViewHost';
@@ -66,7 +66,7 @@ test.each([
 ])('a new page %s', async (_what, props, claims) => {
   desktop.answer({ browser: { restoreNavView: () => ({ ok: false }), openNavView: ok, setViewOwner: ok, setBounds: ok } });
   render(host(async () => ({ ...target, ssoFallback: { message: '未能自动登录', requestId: 'r-1' } }), props));
-  await expect.element(page.getByText('未能自动登录（r-1）')).toBeVisible();
+  await see('未能自动登录（r-1）');
   const options = { url: target.url, sourceUrl: 'https://shop.example', borderRadius: 0, hideSiteNav: true, hideRules: [] };
   const deferAttach = 'deferAttachUntilLoaded' in props;
   await eventually(() => expect(browserCalls().slice(1)).toEqual([['openNavView', 'shop', { ...options, deferAttach }], ...claims]));
@@ -74,7 +74,7 @@ test.each([
 
 test('a page that failed to open without a connection opens once the server is reachable again', async () => {
   desktop.answer({ browser: { restoreNavView: () => ({ ok: false }), openNavView: ok, setViewOwner: ok, setBounds: ok } });
-  const server = failOnce(authApi, 'getMe');
+  const server = failOnce(authApi, 'getMe').mockResolvedValue({} as never); // the test's own server may need longer to start than the page waits
   const resolveTarget = vi.fn(async () => target).mockRejectedValueOnce(new TypeError('Failed to fetch'));
   render(host(resolveTarget));
   await expect.element(page.getByText('打开失败')).toBeVisible();
@@ -141,7 +141,7 @@ test('the page asks for a camera: the system’s permission decides', async () =
   desktop.push(qiwuBridge.browser.onMediaPermissionRequired, { navId: 'shop', mediaType: 'camera' });
   const allow = page.getByRole('button', { name: '开启权限' });
   await allow.click();
-  await expect.element(page.getByText('系统未授予权限，请在系统设置中开启后重试')).toBeVisible();
+  await see('系统未授予权限，请在系统设置中开启后重试');
   await allow.click();
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
   expect(desktop.callsOf('browser.setOverlayFrozen')).toEqual([

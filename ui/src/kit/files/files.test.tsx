@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { savedFile } from '../../testing/files';
-import { later, page, render, until, userEvent } from '../../testing/render';
+import { later, page, render, see, until, userEvent } from '../../testing/render';
 import { filesFromTransfer } from './chooseFiles';
 import { FileDrop } from './FileDrop';
 import { FileTiles } from './FileTiles';
@@ -181,7 +181,7 @@ test('an image at an address is saved by its bytes; a failure is reported and le
 
   const refused = vi.spyOn(window, 'fetch').mockRejectedValue(new TypeError('Failed to fetch'));
   await download.click();
-  await expect.element(page.getByText('图片下载失败，请重试')).toBeVisible();
+  await see('图片下载失败，请重试');
   refused.mockRestore();
 });
 

@@ -1,7 +1,7 @@
 import MenuItem from '@mui/material/MenuItem';
 import { useState } from 'react';
 import { expect, test, vi } from 'vitest';
-import { later, page, render, until, userEvent } from '../../testing/render';
+import { later, page, render, see, until, userEvent } from '../../testing/render';
 import { BeijingDateTimePicker } from './BeijingDateTimePicker';
 import { cleanHtml, toLinkAddress } from './cleanHtml';
 import type { Choice } from './fields';
@@ -49,7 +49,7 @@ test('a name whose creation got no response is not called failed, since it may e
   render(<Select onCreate={() => Promise.reject(new TypeError('Failed to fetch'))} />);
   await brand.fill('abd');
   await page.getByRole('option').click();
-  await expect.element(page.getByText('没有收到答复，操作可能已生效，请先核对')).toBeVisible();
+  await see('没有收到答复，操作可能已生效，请先核对');
   await brand.click();
   await userEvent.keyboard('abd');
   await expect.element(page.getByRole('option', { name: '新建「abd」' })).toBeVisible();

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { expect, test, vi } from 'vitest';
-import { page, render, until, userEvent } from '../../testing/render';
+import { page, render, see, until, userEvent } from '../../testing/render';
 import { DepartmentPickerDialog } from './DepartmentPickerDialog';
 import { DepartmentTreeSelect } from './DepartmentTreeSelect';
 import { buildDepartmentTree, departmentPath, flattenDepartmentTree, type HrDepartment } from './departmentTree';
@@ -90,7 +90,7 @@ test('accounts chosen earlier stay when the server no longer lists them, and a f
   await page.getByRole('searchbox').click();
   await userEvent.keyboard('{Tab} ');
   await page.getByRole('button', { name: '确认选择' }).click();
-  await expect.element(page.getByText('没有权限')).toBeVisible();
+  await see('没有权限');
   await expect.element(page.getByRole('checkbox', { name: '取消选择王小明' })).toBeChecked();
   expect((onConfirm.mock.calls as unknown[][])[0][0]).toMatchObject([{ userId: 'old' }, { userId: 'u1' }]);
 });
@@ -165,7 +165,7 @@ test('with a status filter the last page still ends the list', async () => {
       onConfirm={onConfirm}
     />,
   );
-  await expect.element(page.getByText('有 2 个默认员工在当前团队中不可用，已自动忽略。')).toBeVisible();
+  await see('有 2 个默认员工在当前团队中不可用，已自动忽略。');
   const cards = () => page.getByRole('checkbox', { name: /选择员工/ }).elements().length;
   await until(() => cards() === 25);
   expect(page.getByText('离职员工').elements()).toEqual([]);
@@ -176,7 +176,7 @@ test('with a status filter the last page still ends the list', async () => {
   await page.getByRole('checkbox', { name: '选择员工3', exact: true }).click({ force: true });
   await page.getByRole('checkbox', { name: '选择员工5', exact: true }).click();
   await page.getByRole('button', { name: '确定' }).click();
-  await expect.element(page.getByText('员工已选择，但最近选择记录保存失败：超时')).toBeVisible();
+  await see('员工已选择，但最近选择记录保存失败：超时');
   expect(onConfirm.mock.calls[0][0]).toEqual(['e1', 'e5']);
   expect(from.resolveEmployeePickerItems).toHaveBeenCalledWith(['e1', 'e2', 'gone']);
 });

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { loseAnswer, mayBeSaved } from '../../testing/network';
-import { page, render, until } from '../../testing/render';
+import { page, render, see, until } from '../../testing/render';
 import { vehicleApi } from './api';
 import { VehiclesPage } from './vehicles/VehiclesPage';
 
@@ -18,7 +18,7 @@ test('a vehicle is registered, refused, corrected, found and deleted', async () 
   const plate = dialog.getByRole('textbox', { name: '车牌号' });
   await plate.fill('沪A·7PS0');
   await save.click();
-  await expect.element(page.getByText('车牌号“沪A·7PS0”已存在')).toBeVisible();
+  await see('车牌号“沪A·7PS0”已存在');
   await expect.element(plate).toHaveValue('沪A·7PS0');
   await plate.fill('沪C·NEW1');
   await save.dblClick();
@@ -85,7 +85,7 @@ test('two people edit one vehicle: different fields are both kept, and for the s
   await plate.fill('沪A·LOST');
   loseAnswer(vehicleApi, 'update');
   await save.click();
-  await expect.element(page.getByText(mayBeSaved)).toBeVisible();
+  await see(mayBeSaved);
   await plate.fill('沪A·AGAIN');
   await save.click();
   await expect.element(dialog).not.toBeInTheDocument();

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { page, render, until, userEvent } from '../../testing/render';
+import { page, render, see, until, userEvent } from '../../testing/render';
 import { readPage, useLedger } from '../data';
 import { toast } from '../layout';
 import { buildArchiveTree, filterArchiveTreeWithAncestors, flattenArchiveTree, withoutBranch } from './archiveTree';
@@ -206,6 +206,6 @@ test('a row whose command opens a toast or dialog is not opened by what happens 
   await page.getByRole('button', { name: '删除' }).click();
   await page.getByText('确定删除吗？').click();
   await page.getByRole('button', { name: '确定' }).click();
-  await expect.element(page.getByText('已删除')).toBeVisible();
+  await see('已删除');
   expect(open).not.toHaveBeenCalled();
 });

@@ -4,7 +4,7 @@ import { enterpriseApi } from '../../api';
 import type { BuiltInAppProps } from '../../host/applications';
 import { connection } from '../../host/connection';
 import { failOnce, loseAnswer, mayBeSaved } from '../../testing/network';
-import { button, later, page, userEvent } from '../../testing/render';
+import { button, later, page, see, userEvent } from '../../testing/render';
 import { renderSignedIn, signInAs } from '../../testing/signedIn';
 import ApplicationsSection from './apps.section';
 import { builtInAppMounts } from './builtInAppMounts';
@@ -155,7 +155,7 @@ test('a further page that failed to load is retried only on request', async () =
     .mockRejectedValueOnce(new TypeError('Failed to fetch'))
     .mockResolvedValue(all);
   await renderSignedIn(<ApplicationsSection />);
-  await expect.element(page.getByText('加载更多应用失败')).toBeVisible();
+  await see('加载更多应用失败');
   expect(list).toHaveBeenCalledTimes(2);
   await button('加载失败，点击重试').click();
   await expect.element(button('打开法务合规')).toBeVisible();
@@ -173,7 +173,7 @@ test('in a browser an application opens once it is public, and never over a fore
   await expect.element(page.getByText('应用托管地址无效，请联系平台管理员完成正式发布。')).toBeVisible();
   create.mockResolvedValue({ url: 'https://localhost:1/app', ssoFallback: { message: '联合登录失败', requestId: 'r1' } });
   await button('刷新门店巡检').click();
-  await expect.element(page.getByText('联合登录失败（r1）')).toBeVisible();
+  await see('联合登录失败（r1）');
   expect(document.querySelector('[data-code-application-frame]')).toMatchObject({
     src: 'https://localhost:1/app',
     referrerPolicy: 'no-referrer',
@@ -200,7 +200,7 @@ test('an application is added from the marketplace, and removed after its deploy
   await button('重试部署').click();
   await button('移除应用').click();
   await button('确认移除').click();
-  await expect.element(page.getByText('应用已移除；如需再次使用，请重新添加应用')).toBeVisible();
+  await see('应用已移除；如需再次使用，请重新添加应用');
   await expect.element(button('打开财务管理')).toBeVisible();
   await expect.element(button('打开会员俱乐部')).not.toBeInTheDocument();
   expect(start).toHaveBeenCalledTimes(2);
@@ -213,7 +213,7 @@ test('the marketplace never calls a lost response a failure, and shows what was 
   failOnce(enterpriseApi, 'upgradeSaasApplication');
   await button('升级').click();
   await button('确认升级').click();
-  await expect.element(page.getByText(mayBeSaved)).toBeVisible();
+  await see(mayBeSaved);
   await button('取消').click();
 
   await button('应用广场').click();
@@ -231,7 +231,7 @@ test('an upgrade is reported when the new version runs; one that fails leaves th
   await button('有新版本，可升级至 v1.1.0').click();
   failOnce(enterpriseApi, 'upgradeSaasApplication');
   await button('确认升级').click();
-  await expect.element(page.getByText(mayBeSaved)).toBeVisible();
+  await see(mayBeSaved);
 
   // An upgrade takes seconds, which a busy machine needs for the clicks, so the page learns of its end only when told.
   const { listApplications } = enterpriseApi;
@@ -244,13 +244,13 @@ test('an upgrade is reported when the new version runs; one that fails leaves th
   await button('确认升级').click();
   await expect.element(page.getByRole('dialog', { name: '应用正在升级中' })).toBeVisible();
   watched.resolve();
-  await expect.element(page.getByText('应用升级失败')).toBeVisible();
+  await see('应用升级失败');
   watched = later();
   await button('确认升级').click();
   await page.getByRole('dialog', { name: '应用正在升级中' }).getByRole('button', { name: '关闭' }).click();
   await expect.element(button('有新版本，可升级至 v1.1.0')).toHaveTextContent('升级中');
   watched.resolve();
-  await expect.element(page.getByText('已升级至 v1.1.0')).toBeVisible();
+  await see('已升级至 v1.1.0');
   await expect.element(button('有新版本，可升级至 v1.1.0')).not.toBeInTheDocument();
 });
 

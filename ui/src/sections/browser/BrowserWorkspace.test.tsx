@@ -5,7 +5,7 @@ import { qiwuBridge } from '../../../../common/bridge';
 import { automationApi } from '../../api/browser';
 import { AppRootContext } from '../../host/root';
 import { desktop } from '../../testing/desktop';
-import { eventually, page, render, userEvent } from '../../testing/render';
+import { eventually, page, render, see, userEvent } from '../../testing/render';
 import BrowserWorkspace from './BrowserWorkspace';
 
 const tab = (id: number, extra = {}) => ({
@@ -78,7 +78,7 @@ test('the address follows the page, but not while somebody types; a refusal is s
   pushTabs({ ...three, tabs: [tab(1, { url: 'https://1.example/late' })] });
   await expect.element(address).toHaveValue('梧桐树');
   await userEvent.keyboard('{Enter}');
-  await expect.element(page.getByText('这个网址不能打开')).toBeVisible();
+  await see('这个网址不能打开');
   expect(called('navigate')).toEqual([['navigate', 1, '梧桐树']]);
   await expect.element(address).toHaveValue('https://1.example/late');
 });
@@ -152,20 +152,20 @@ test('a finished recording is stored as a skill, and is kept until the server ha
   desktop.push(qiwuBridge.browser.onRecordState, { recording: true, count: 2 });
   await page.getByRole('button', { name: '结束录制（2 步）' }).click();
   desktop.push(qiwuBridge.browser.onRecordState, { recording: false, count: 0 });
-  await expect.element(page.getByText('录制的 2 步还没有保存：网络断开了')).toBeVisible();
+  await see('录制的 2 步还没有保存：网络断开了');
   await expect.element(page.getByRole('button', { name: '教 AI 操作网页' })).toBeDisabled();
 
   // As after an expired sign-in or a restart.
   unmount();
   open(browser);
-  await expect.element(page.getByText('录制的 2 步还没有保存：上次保存没有完成')).toBeVisible();
+  await see('录制的 2 步还没有保存：上次保存没有完成');
   await page.getByRole('button', { name: '重新保存' }).click();
-  await expect.element(page.getByText('录制已结束，共 2 步，已保存为技能「下单」')).toBeVisible();
+  await see('录制已结束，共 2 步，已保存为技能「下单」');
   await expect.element(page.getByText('还没有保存')).not.toBeInTheDocument();
 
   // Ended from the bar in the page.
   desktop.push(qiwuBridge.browser.onRecordFinished, { ...recording, steps: [{}] } as never);
-  await expect.element(page.getByText('共 1 步，已保存为技能')).toBeVisible();
+  await see('共 1 步，已保存为技能');
   expect(save.mock.calls.map(([{ steps }]) => steps.length)).toEqual([2, 2, 1]);
 });
 

@@ -7,7 +7,7 @@ import { VideoTaskCard } from '../../shared/media/VideoTaskCard';
 import { drop, enterWhileComposing, picture } from '../../testing/files';
 import { failOnce, holdBack, holdUploads, loseAnswer, mayBeSaved } from '../../testing/network';
 import { prepared } from '../../testing/prepared';
-import { button, eventually, page, render, userEvent } from '../../testing/render';
+import { button, eventually, page, render, see, userEvent } from '../../testing/render';
 import { renderSignedIn, signInAs } from '../../testing/signedIn';
 import ChatSection from './wubao.section';
 
@@ -72,7 +72,7 @@ test('an automation and at most six files go with a message, and the draft survi
   const first = await renderSignedIn(section, { at });
   await expect.element(thread.getByRole('table')).toBeVisible();
   drop(composer, ...Array.from({ length: 8 }, (_, index) => picture(`图${index}.png`)));
-  await expect.element(page.getByText('最多添加 6 个附件')).toBeVisible();
+  await see('最多添加 6 个附件');
   await button('移除附件 图5.png').click();
   first.unmount();
 
@@ -166,7 +166,7 @@ test('a session is renamed, shared, made a group, handed over and left', async (
   await chooseFromMenu('群成员');
   loseAnswer(assistantApi, 'transferSessionOwnership');
   await button('转让').first().click();
-  await expect.element(page.getByText(mayBeSaved).first()).toBeVisible();
+  await see(mayBeSaved);
   await expect.element(button('移除').first()).not.toBeInTheDocument();
   await page.getByRole('dialog').getByText('关闭', { exact: true }).click();
   await chooseFromMenu('退出群聊');
@@ -185,7 +185,7 @@ test('a session whose delete response was lost is removed on the second try, and
   await page.getByRole('menuitem', { name: '删除会话' }).click();
   loseAnswer(assistantApi, 'deleteSession');
   await button('删除').click();
-  await expect.element(page.getByText(mayBeSaved).first()).toBeVisible();
+  await see(mayBeSaved);
   await button('删除').click();
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
   await expect.element(row).not.toBeInTheDocument();
@@ -200,7 +200,7 @@ test('what was typed in a session that somebody else deletes moves to the new co
   const [{ id }] = (await assistantApi.listSessions()).sessions;
   expect(JSON.parse(localStorage.getItem(storageKey)!)).toMatchObject({ other: { text: '另一个标签页' }, [id]: { text: '还没写完的话' } });
   await assistantApi.deleteSession(id);
-  await expect.element(page.getByText('会话已不存在，未发送的内容已移到新对话')).toBeVisible();
+  await see('会话已不存在，未发送的内容已移到新对话');
   await expect.element(composer).toHaveValue('还没写完的话');
   await expect.element(thread.getByText('共执行 1 轮')).not.toBeInTheDocument();
 });
@@ -278,7 +278,7 @@ test('a guided message that the server fails to send leaves the queue usable', a
   await userEvent.type(composer, '再补一份报价{Enter}');
   const guide = failOnce(assistantApi, 'guidePendingMessage', new ApiError({ error: '服务器出错了' }, 500));
   await button('引导：暂停当前回复并立即发送').click();
-  await expect.element(page.getByText('服务器出错了')).toBeVisible();
+  await see('服务器出错了');
   expect(guide).toHaveBeenCalledOnce();
   await button('引导：暂停当前回复并立即发送').click();
   await expect.element(thread.getByText(/收到：“再补一份报价”/)).toBeVisible();

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { authApi, enterpriseApi } from '../../api';
 import { choose, picture } from '../../testing/files';
 import { failOnce, mayBeSaved } from '../../testing/network';
-import { button, page, render, userEvent } from '../../testing/render';
+import { button, page, render, see, userEvent } from '../../testing/render';
 import { renderSignedIn, signInAs } from '../../testing/signedIn';
 import DeveloperCenterPage from './DeveloperCenterPage';
 import DeveloperSection from './developer.section';
@@ -43,7 +43,7 @@ test('an application is opened and submitted; a retry makes no second version', 
   const publish = vi.spyOn(enterpriseApi, 'publishSaasApplicationVersion');
   failOnce(enterpriseApi, 'submitSaasMarketplaceVersion');
   await button('提交审核').click();
-  await expect.element(page.getByText(mayBeSaved)).toBeVisible();
+  await see(mayBeSaved);
   await button('提交审核').click();
   await expect.element(page.getByText('审核中版本 v2')).toBeVisible();
   expect(publish).toHaveBeenCalledOnce();

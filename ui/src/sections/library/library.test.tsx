@@ -1,12 +1,12 @@
 import { expect, test, vi } from 'vitest';
 import { enterpriseApi } from '../../api';
 import { type KnowledgeImportAnalysis, memberProfileApi } from '../../api/library';
-import { confirmLeaving } from '../../kit';
+import { confirmLeaving, toast } from '../../kit';
 import { KnowledgeUploadPanel, KnowledgeUploadProvider } from '../../shared/knowledgeUpload';
 import { choose, drop } from '../../testing/files';
 import { loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
 import { prepared } from '../../testing/prepared';
-import { button, eventually, later, page } from '../../testing/render';
+import { button, eventually, later, page, see } from '../../testing/render';
 import { meanwhile, renderSignedIn, type Somebody } from '../../testing/signedIn';
 import LibrarySection from './library.section';
 
@@ -62,23 +62,24 @@ test('a folder can be dragged into another one but not below itself, and comes b
   const card = (name: string) => page.getByLabelText(name, { exact: true });
   await card('产品资料').dropTo(card('明前龙井'));
   await card('明前龙井').dropTo(card('门店运营'));
-  await expect.element(page.getByText('已移动')).toBeVisible();
+  await see('已移动');
   expect(move.mock.calls).toEqual([['folder-longjing', { targetSpaceId: spaceId, targetFolderId: 'folder-stores' }]]);
 
   await button('批量操作').click();
   await expect.element(button('Velin 同步')).toBeVisible();
   await page.getByRole('checkbox', { name: '产品资料' }).click();
   vi.spyOn(enterpriseApi, 'batchDeleteKnowledgeItems').mockResolvedValueOnce({ deleted: 0, failed: 1 });
+  const failure = vi.spyOn(toast, 'error');
   await button('批量删除').click();
   await button('删除').click();
-  await expect.element(page.getByRole('alert').filter({ hasText: '已删除 0 项，1 项失败' })).toHaveClass(/error/i);
+  await expect.poll(() => failure.mock.lastCall).toEqual(['已删除 0 项，1 项失败']);
   await expect.element(page.getByText('已选 1 项')).toBeVisible();
   loseAnswer(enterpriseApi, 'batchDeleteKnowledgeItems');
   await button('批量删除').click();
   await button('删除').click();
-  await expect.element(page.getByText(mayBeSaved)).toBeVisible();
+  await see(mayBeSaved);
   await button('删除').click();
-  await expect.element(page.getByText('已删除 1 项', { exact: true })).toBeVisible();
+  await see('已删除 1 项');
   await expect.element(page.getByRole('navigation', { name: '当前位置' })).not.toHaveTextContent('产品资料');
   await button('回收站').click();
   await page.getByRole('button', { name: /^恢复/ }).click();
@@ -196,7 +197,7 @@ test('what was corrected after the response to an import was lost reaches the li
   await button('解析文件').click();
   loseAnswer(enterpriseApi, 'approveKnowledgeImport');
   await button('确认入库').click();
-  await expect.element(page.getByText(mayBeSaved)).toBeVisible();
+  await see(mayBeSaved);
   await page.getByRole('textbox', { name: '解析内容' }).fill('改正后的正文');
   await button('确认入库').click();
   await sendAnyway();
@@ -219,7 +220,7 @@ test('a member profile is checked, added and deleted', async () => {
   await page.getByRole('tab', { name: '茶艺师档案' }).click();
   await button('添加茶艺师').click();
   await button('保存').click();
-  await expect.element(page.getByText('请填写姓名').first()).toBeVisible();
+  await see('请填写姓名');
   await page.getByRole('textbox', { name: '姓名' }).fill('周小茶');
   await button('保存').click();
   await page.getByRole('button', { name: /周小茶/ }).click();

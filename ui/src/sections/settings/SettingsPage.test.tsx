@@ -6,7 +6,7 @@ import { deviceApi } from '../../api/settings';
 import { desktop } from '../../testing/desktop';
 import { choose, picture } from '../../testing/files';
 import { failOnce, holdUploads, loseAnswer, mayBeSaved } from '../../testing/network';
-import { button, page, userEvent } from '../../testing/render';
+import { button, page, see, userEvent } from '../../testing/render';
 import { meanwhile, renderSignedIn } from '../../testing/signedIn';
 import SettingsPage from './SettingsPage';
 
@@ -96,10 +96,10 @@ test('folders and permissions go to the main process for the user they were read
   await tab('操作权限').click();
   await expect.element(button('授权屏幕录制')).toBeVisible();
   await toggle('允许启动应用').click();
-  await expect.element(page.getByText('登录用户已变化', { exact: true })).toBeVisible();
+  await see('登录用户已变化');
   await expect.element(toggle('允许启动应用')).not.toBeChecked();
   await toggle('允许截图与鼠标键盘操作').click();
-  await expect.element(page.getByText('没能写入磁盘')).toBeVisible();
+  await see('没能写入磁盘');
   await expect.element(toggle('允许截图与鼠标键盘操作')).not.toBeChecked();
 });
 
@@ -120,7 +120,7 @@ test('the team profile is saved and reaches the session', async () => {
   await page.getByRole('combobox', { name: '所属行业' }).click();
   await page.getByRole('option', { name: '零售批发' }).click();
   await button('保存企业信息').click();
-  await expect.element(page.getByText('请选择细分行业')).toBeVisible();
+  await see('请选择细分行业');
   expect((await enterpriseApi.getProfile()).enterprise.industryCategoryIds).toEqual(['food-tea']);
 });
 
@@ -132,7 +132,7 @@ test('members picked for a grant get the chosen mode', async () => {
   await page.getByRole('button', { name: /^确定/ }).click();
   await page.getByRole('radio', { name: '全功能版' }).click();
   await button('确认开通').click();
-  await expect.element(page.getByText('已为 1 位成员开通所选版本')).toBeVisible();
+  await see('已为 1 位成员开通所选版本');
   const { members } = await enterpriseApi.listMemberCodeAccess();
   const modeOf = (name: string) => members.find(({ displayName }) => displayName === name)?.effectiveMode;
   expect(['曾晓梅', '马小军'].map(modeOf)).toEqual(['full', 'disabled']);
@@ -157,7 +157,7 @@ test('members whose grant failed can be tried again, and a stored key is never r
   await menuItem('编辑域名').click();
   await page.getByLabelText('替换 Bearer 密钥（留空则不修改）').fill('secret-2');
   await button('保存').click();
-  await expect.element(page.getByText('域名配置已保存')).toBeVisible();
+  await see('域名配置已保存');
   loseAnswer(enterpriseApi, 'updateCodeAllowedDomain');
   await button('停用').click();
   await expect.element(button('启用')).toBeVisible();
@@ -170,7 +170,7 @@ test('a switch of the team whose response was lost says so and then shows what i
   loseAnswer(enterpriseApi, 'updateAiKnowledgeArchive');
   const { enabled } = await enterpriseApi.getAiKnowledgeArchive();
   await toggle('AI 资料库沉淀').click();
-  await expect.element(page.getByText(mayBeSaved)).toBeVisible();
+  await see(mayBeSaved);
   await expect.poll(() => (toggle('AI 资料库沉淀').element() as HTMLInputElement).checked).toBe(!enabled);
 });
 
@@ -178,12 +178,12 @@ test('a catalog switch shows the state in effect after a rejected save and after
   await openPage('enterprise-ai-applications');
   failOnce(enterpriseApi, 'updateCatalogApplication', Object.assign(new Error(), { status: 409 }));
   await toggle('显示供应链').click();
-  await expect.element(page.getByText('更新应用可见性失败，已恢复原状态')).toBeVisible();
+  await see('更新应用可见性失败，已恢复原状态');
   await expect.element(toggle('显示供应链')).toBeChecked();
   vi.restoreAllMocks();
   loseAnswer(enterpriseApi, 'updateCatalogApplication');
   await toggle('显示供应链').click();
-  await expect.element(page.getByText(mayBeSaved)).toBeVisible();
+  await see(mayBeSaved);
   await expect.element(toggle('显示供应链')).not.toBeChecked();
   await expect.poll(async () => (await enterpriseApi.listApplications({ appKey: 'supply-chain' })).requestedApplication).toBeUndefined();
 
@@ -191,7 +191,7 @@ test('a catalog switch shows the state in effect after a rejected save and after
   await menuItem('应用设置').click();
   await page.getByRole('radio', { name: '部分成员可见' }).click();
   await button('保存').click();
-  await expect.element(page.getByText('部分成员可见时，请至少选择一个部门或成员')).toBeVisible();
+  await see('部分成员可见时，请至少选择一个部门或成员');
   await button('取消').click();
   await button('放弃修改').click();
   await expect.element(toggle('显示供应链')).not.toBeChecked();

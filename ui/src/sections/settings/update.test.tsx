@@ -5,7 +5,7 @@ import { qiwuBridge, type UpdateState } from '../../../../common/bridge';
 import { ForcedUpdateDialog } from '../../app/ForcedUpdateDialog';
 import { UpdateControl } from '../../shared/update/UpdateControl';
 import { desktop } from '../../testing/desktop';
-import { eventually, later, page, render, userEvent } from '../../testing/render';
+import { eventually, later, page, render, see, userEvent } from '../../testing/render';
 import { AboutSection, formatBytes } from './AboutSection';
 
 const update = { current: '1.0.0', hasUpdate: true, latestVersion: '1.1.0', downloadUrl: 'https://a.example/app.dmg' };
@@ -57,7 +57,7 @@ test('the about page checks once for each request, clears the caches, and hides 
   const { rerender } = render(<AboutSection />);
   await expect.element(page.getByText('版本 1.0.0 · dev')).toBeVisible();
   rerender(<AboutSection autoCheckUpdateRequest={1} />);
-  await expect.element(page.getByText('当前已是最新版本')).toBeVisible();
+  await see('当前已是最新版本');
   rerender(<AboutSection autoCheckUpdateRequest={1} />);
   await expect.element(page.getByText('共 3 项 · 2.0 KB')).toBeVisible();
   const cleared = vi.fn();

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { scheduledTaskApi } from '../../api/tasks';
 import { loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
-import { button, page } from '../../testing/render';
+import { button, page, see } from '../../testing/render';
 import { renderSignedIn } from '../../testing/signedIn';
 import TasksSection from './tasks.section';
 
@@ -13,14 +13,14 @@ test('a task is made once although a response was lost, runs, and leads to its c
   await page.getByRole('textbox', { name: '执行提示词' }).fill('你好');
   loseAnswer(scheduledTaskApi, 'create');
   await button('保存').click();
-  await expect.element(page.getByText(mayBeSaved)).toBeVisible();
+  await see(mayBeSaved);
   await button('保存').click();
   await sendAnyway();
   await expect.element(page.getByRole('row', { name: /早间问候/ })).toHaveTextContent(/每天 09:00.*未执行.*启用中/);
 
   await button('早间问候的更多操作').click();
   await page.getByRole('menuitem', { name: '立即执行' }).click();
-  await expect.element(page.getByText('已开始执行，完成后会通知你')).toBeVisible();
+  await see('已开始执行，完成后会通知你');
   await page.getByRole('tab', { name: '执行记录' }).click();
   await page.getByRole('button', { name: /早间问候.*手动/ }).click();
   await expect.element(page.getByRole('dialog').getByText('成功', { exact: true })).toBeVisible();

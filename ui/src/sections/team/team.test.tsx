@@ -3,7 +3,7 @@ import { authApi, enterpriseApi } from '../../api';
 import { wecomApi } from '../../api/wecom';
 import { failOnce, loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
 import { prepared } from '../../testing/prepared';
-import { button, page, userEvent } from '../../testing/render';
+import { button, page, see, userEvent } from '../../testing/render';
 import { meanwhile, renderSignedIn, signInAs } from '../../testing/signedIn';
 import MembersSection from './members.section';
 
@@ -73,7 +73,7 @@ test('the filter returns to everyone when its department is gone, also if the re
   await button('删除').click();
   loseAnswer(enterpriseApi, 'deleteDepartment');
   await button('删除部门').click();
-  await expect.element(page.getByText(mayBeSaved).first()).toBeVisible();
+  await see(mayBeSaved);
   await button('取消').click();
   await expect.element(row('林晓')).toBeVisible();
 });
@@ -87,7 +87,7 @@ test('WeCom is bound once and synced, and a member who has left it is restored i
   await page.getByLabelText('自建应用 Secret').fill('secret');
   loseAnswer(wecomApi, 'saveConnection');
   await button('保存并绑定').click();
-  await expect.element(page.getByText(mayBeSaved).first()).toBeVisible();
+  await see(mayBeSaved);
   await button('保存并绑定').click();
   await sendAnyway();
   await button('同步此连接').click();
@@ -137,7 +137,7 @@ test('a WeCom connection keeps the name that somebody else has given it meanwhil
   await page.getByLabelText('AgentId（可选）').fill('1000002');
   await meanwhile(() => prepared(wecomApi).saveConnection({ id: connection.id, organizationName: '青岚门店', corpId: 'ww02' }));
   await button('保存修改').click();
-  await expect.element(page.getByText('企业微信连接已更新')).toBeVisible();
+  await see('企业微信连接已更新');
   expect(await stored()).toMatchObject({ organizationName: '青岚门店', agentId: '1000002' });
   await wecomApi.deleteConnection(connection.id);
 });

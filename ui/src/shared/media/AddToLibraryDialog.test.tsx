@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { enterpriseApi } from '../../api';
-import { eventually, page } from '../../testing/render';
+import { eventually, page, see } from '../../testing/render';
 import { renderSignedIn } from '../../testing/signedIn';
 import { AddToLibraryDialog } from './AddToLibraryDialog';
 
@@ -15,7 +15,7 @@ test('a retry continues with the video that failed', async () => {
   await page.getByRole('button', { name: /门店运营/ }).click();
   const save = page.getByRole('button', { name: '加入当前位置' });
   await save.click();
-  await expect.element(page.getByText('容量不足')).toBeVisible();
+  await see('容量不足');
   await save.click();
   await eventually(() => expect(onClose).toHaveBeenCalled());
   const { sources } = await enterpriseApi.listKnowledgeSources({ folderId: 'folder-stores', sourceType: 'file' });

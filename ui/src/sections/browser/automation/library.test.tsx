@@ -10,7 +10,7 @@ import { automationApi } from '../../../api/browser';
 import { desktop } from '../../../testing/desktop';
 import { failOnce, loseAnswer, sendAnyway } from '../../../testing/network';
 import { prepared } from '../../../testing/prepared';
-import { button, eventually, page } from '../../../testing/render';
+import { button, eventually, page, see } from '../../../testing/render';
 import { renderSignedIn, type Somebody } from '../../../testing/signedIn';
 import { createRowFilling } from '../run/fillRows';
 import { saveLocalRunPlan } from '../run/runPlans';
@@ -85,7 +85,7 @@ test('single mode shows a uniform value; a plan that the server could not delete
   await expect.element(page.getByLabelText('需要复核的金额')).toHaveValue('500');
   failOnce(automationApi, 'deleteServerRunPlan');
   await button('删除方案').click();
-  await expect.element(page.getByText('服务器上的副本没能删除')).toBeVisible();
+  await see('服务器上的副本没能删除');
   await page.getByLabelText('需要复核的金额').fill('800');
   await page.getByLabelText('记住本次执行设置').click();
   await button('开始执行').click();

@@ -4,7 +4,7 @@ import type { BrowserSkillSpec } from '../../../../../common/skill/spec';
 import { automationApi } from '../../../api/browser';
 import { failOnce } from '../../../testing/network';
 import { prepared } from '../../../testing/prepared';
-import { button, page, render, until, userEvent } from '../../../testing/render';
+import { button, page, render, see, until, userEvent } from '../../../testing/render';
 import { meanwhile, signInAs } from '../../../testing/signedIn';
 import { StandaloneWorkflowEditorPage } from './StandaloneWorkflowEditorPage';
 import { createStep } from './workflowSpec';
@@ -143,7 +143,7 @@ test('edits survive a failed save and a closed window, until they are saved', as
   unmount();
 
   open();
-  await expect.element(page.getByText('已恢复上次未保存的修改')).toBeVisible();
+  await see('已恢复上次未保存的修改');
   expect((await save()).steps[0].intent).toBe('等一等');
   await expect.poll(() => JSON.stringify(localStorage)).not.toContain('等一等');
 });
