@@ -10,7 +10,8 @@ import { isTaskPage } from './taskPage';
 import { isKeyDown } from './userInput';
 import { loadWithin, within } from './waiting';
 
-const answerMs = 1000;
+/** The page in front doesn’t answer while it shows a dialog; one on a slow computer takes its time. */
+const answerMs = 10_000;
 
 /** The tab that was in front when automation moved to this one. */
 const frontBefore = new WeakMap<WebContents, WebContents>();

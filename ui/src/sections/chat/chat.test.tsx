@@ -111,8 +111,10 @@ test('a message waits for its file, and a session that couldn’t be loaded says
   await renderSignedIn(section, { at: { section: 'wubao', sessionId: 'chat-autumn-launch' } });
   await expect.element(page.getByRole('alert')).toHaveTextContent('加载消息失败');
   // Any earlier, the page could recover by itself before the click.
-  document.addEventListener('click', () => load.mockRestore(), { capture: true, once: true });
+  const restore = ({ target }: MouseEvent) => (target as Element).textContent === '重试' && load.mockRestore();
+  document.addEventListener('click', restore, { capture: true });
   await button('重试').click();
+  document.removeEventListener('click', restore, { capture: true });
   await expect.element(thread.getByRole('table')).toBeVisible();
 
   const finishUploads = holdUploads();
