@@ -385,6 +385,15 @@ const sites: Record<string, EverydaySite> = {
     options: { only: { page: 2, indexes: [2, 1] } },
     received: [unnumbered[3], unnumbered[2]],
   },
+  'the same, on a site whose first page comes a while after its pager': {
+    ...reminded('page = 0; draw()', unnumbered),
+    pages: {
+      '/a': String(reminded('page = 0; draw()', unnumbered).pages['/a']).replace(/draw\(\);(?=\s+function)/, "fetch('/late').then(draw);"),
+      '/late': { delayMs: 1000 },
+    },
+    options: { only: { page: 2, indexes: [1, 2] } },
+    received: [unnumbered[2], unnumbered[3]],
+  },
   'chosen records that disappear with an earlier one are named': {
     ...reminded("names = names.filter(one => one !== name && one !== 'QJ0004'); page = 0; draw()"),
     options: { only: { page: 2, indexes: [1, 2] } },

@@ -74,6 +74,7 @@ export function createListPages({ step, run, trace }: Pass, list: ShownList, rec
     for (let page = 1; next && page < pageNumber(run.only.page); page++) {
       await run.gate();
       run.progress({ stage: 'foreach-paging', stepId: step.id, toPage: page + 1 });
+      await list.ready(); // otherwise its records would be unknown when the site shows them again
       const [before, { items }] = [await list.fingerprint(), await list.read()];
       records.see(items, page > 1);
       records.leavePage(before);

@@ -161,6 +161,7 @@ describe('a demonstration', () => {
     ['its name', { ariaLabel: 'Go to next page' }, []],
     ['its class, if it says only the character of an icon font', { text: '\ue602' }, ['layui-laypage-next']],
     ['what it adds to the list', { text: '加载更多' }, []],
+    ['the same in more words', { text: '点击加载更多...' }, []],
   ])('a turned page paginates its batch, and repeated steps add nothing: a button known by %s', (_, control, classes) => {
     const inBatch = (more: object) => ({ over: { css: 'tr' }, count: 3, matchedIndex: 0, source: 'recording-review', ...more }) as const;
     const next = element({ ...control, classes });

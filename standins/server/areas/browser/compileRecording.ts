@@ -139,7 +139,10 @@ function turnsPage(step: RecordedStep, over: string): boolean {
   const { type, nodeAction = 'click', element, ui } = step;
   if (type !== 'click' || nodeAction !== 'click' || !element || element.scope === 'dialog' || isInListItem(step, over)) return false;
   const name = nameOf(element);
-  return /^(加载|查看|显示)更多$/.test(name) || isNextPageControl(name, [...(element.classes ?? []), ui?.ancestors?.[0]?.cls].join(' '));
+  return (
+    /^(点击)?(加载|查看|显示)更多(数据|记录)?\P{sc=Han}*$/u.test(name) ||
+    isNextPageControl(name, [...(element.classes ?? []), ui?.ancestors?.[0]?.cls].join(' '))
+  );
 }
 
 /** On the last page another element may be in the control's position. */
