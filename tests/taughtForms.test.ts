@@ -100,6 +100,8 @@ const bare: Record<string, (...names: string[]) => string> = {
       .join('')}</table>`,
   'a radio button below its answer, without a table': (...names) =>
     named(names, (name, at, mark) => `<span style="display:inline-block">${name}<br><input type=radio name=r id=r${at}${mark}></span> `),
+  'a radio button above its answer': (...names) =>
+    `<h2>评价</h2>${named(names, (name, at, mark) => `<span style="display:inline-block"><input type=radio name=r id=r${at}${mark}><br>${name}</span> `)}`,
   'a field below a cell that names its column': (...names) =>
     `<table><tr>${named(names, name => `<td>${name}`)}<tr>${named(names, (_name, at, mark) => `<td><input name=f${at}${mark}>`)}</table>`,
   'a field after a heading on its line': (...names) => `资料：${named(names, (name, at, mark) => `<input name=f${at}${mark}> ${name} `)}`,

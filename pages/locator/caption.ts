@@ -1,7 +1,7 @@
 import { subjectOf } from '../../common/skill/fieldName';
 import { bareNameOf, isDrawnSwitch, isToggle, labelTextOf, toggleControlOf } from './controls';
 import { compactText } from './dialect';
-import { columnHeader, fieldControl, heading, nameOver, notCaption, tableWithHeaders } from './nameOnLine';
+import { columnHeader, fieldControl, fieldsWith, heading, nameOver, notCaption, tableWithHeaders } from './nameOnLine';
 import { isElement, queryAll } from './paths';
 import { boxOf } from './readOnce';
 import { isShown } from './visibility';
@@ -84,11 +84,7 @@ function isNamedInside(field: Element, above: Element): boolean {
 }
 
 /** Whether a text above a field stands together with another one, such as the name of a record below its own field. */
-function isOfOtherField(text: Element, field: Element): boolean {
-  let group = text;
-  while (group.parentElement && !group.parentElement.contains(field)) group = group.parentElement;
-  return !group.contains(field) && queryAll(group, fieldControl).some(one => !isToggle(one) && isShown(one));
-}
+const isOfOtherField = (text: Element, field: Element) => fieldsWith(text, field).some(one => !isToggle(one) && isShown(one));
 
 /** The last text before the start of a field, unless another field comes between. */
 function textBefore(start: Element, field: Element, within: Element): string {

@@ -141,12 +141,22 @@ export function nameOnLine(field: Element): NameOnLine | undefined {
   return { name: names[place].replace(/^.*[:：](?=.*\p{L})/su, ''), isBehind, isOfChoice };
 }
 
+/** The controls that stand together with a text, apart from a field. */
+export function fieldsWith(text: Element, field: Element): Element[] {
+  let group = text;
+  while (group.parentElement && !group.parentElement.contains(field)) group = group.parentElement;
+  return group.contains(field) ? [] : queryAll(group, fieldControl);
+}
+
 /** The text over a field: in a table, that of its column, below which there may be other rows of fields. */
 function textOver(field: Element): string {
   const { next } = partsBeside(field, 'previousNode');
   const cell = field.closest('td');
   const row = cell?.closest('tr');
-  if (!cell || !row || (next && cell.contains(next))) return next && isText(next) ? (next.textContent ?? '') : '';
+  if (!cell || !row || (next && cell.contains(next))) {
+    const isOwn = next?.parentElement && isText(next) && !fieldsWith(next.parentElement, field).length;
+    return (isOwn && next.textContent) || '';
+  }
   const { rows } = row.closest('table') ?? { rows: [] };
   for (let place = row.rowIndex - 1; place >= 0; place--) {
     const over = rows[place].cells.length === row.cells.length ? rows[place].cells[cell.cellIndex] : undefined;
@@ -155,15 +165,26 @@ function textOver(field: Element): string {
   return '';
 }
 
+/** The text under a radio button, if they stand together apart from the other answers. */
+function textUnder(choice: Element): string {
+  const { next } = partsBeside(choice, 'nextNode');
+  let group = choice.parentElement;
+  while (next && group && !group.contains(next)) group = group.parentElement;
+  return next && isText(next) && group && queryAll(group, fieldControl).length === 1 ? (next.textContent ?? '') : '';
+}
+
 /**
- * The name that stands over a field whose line has no text, as in tables, or over a radio button. Each of those fields or choices has its own then:
- * a text over several of them is a title or a question.
+ * The name that stands over a field whose line has no text, as in tables, or over or under a radio button. Each of those fields or choices has its own
+ * then: a text over several of them is a title or a question.
  */
 export function nameOver(field: Element): string {
   const choices = field.matches('[type="radio" i]') && field.getAttribute('name');
   const line = choices ? [] : [...partsBeside(field, 'previousNode').parts.reverse(), field, ...partsBeside(field, 'nextNode').parts];
   if (line.some(isText)) return '';
   const fields = choices ? queryAll(field.closest('form, body') ?? field, `[name="${CSS.escape(choices)}"]`) : line.filter(isElement);
-  const [first, second] = fields.slice(0, 2).map(textOver);
-  return first && second && first !== second ? textOver(field) : '';
+  const read = (choices ? [textOver, textUnder] : [textOver]).find(textOf => {
+    const [first, second] = fields.slice(0, 2).map(textOf);
+    return first && second && first !== second;
+  });
+  return read?.(field) ?? '';
 }

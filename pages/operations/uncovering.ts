@@ -1,32 +1,51 @@
 import type { PageOperations } from '../../common/skill/pageOperations';
-import { modalSurfaceOf } from '../locator';
+import { isModalSurface, modalSurfaceOf } from '../locator';
 import { covered } from './candidates';
 import { topDialog } from './dialogs';
 import { memory } from './memory';
 import { pressAt } from './pointer';
 import { rootFor } from './target';
 
+/** What a form is filled in and sent with, also where the page draws it. */
+const controls = 'input, select, textarea, button, label, [role="combobox"], [role="checkbox"], [role="radio"], [role="switch"]';
+
+const isLayer = (element: Element) => /absolute|fixed/.test(getComputedStyle(element).position);
+
 /** Whether an element lies in a layer of its own, as the entries of a list do that a field has opened. */
 function isInOwnLayer(element: Element, field: Element): boolean {
-  for (let node: Element | null = element; node && !node.contains(field); node = node.parentElement)
-    if (/absolute|fixed/.test(getComputedStyle(node).position)) return true;
+  for (let node: Element | null = element; node && !node.contains(field); node = node.parentElement) if (isLayer(node)) return true;
   return false;
 }
 
+function fillsWindow(element: Element): boolean {
+  const { width, height } = element.getBoundingClientRect();
+  return width >= innerWidth && height >= innerHeight;
+}
+
 /**
- * Closes what the last field has opened over the next one or a button, if that closes only when something else is pressed. The press goes to the page itself, or
- * to the part of its dialog that holds the field: it means nothing there.
+ * Where a press means nothing: on the page itself or, since many dialogs, drawers and panels close at a press outside, on the part of the innermost one
+ * around both fields that holds the last. What fills the window there is outside, too.
  */
+function placeBeside(field: Element, next: Element): Element {
+  const { body } = field.ownerDocument;
+  let layer = field.parentElement;
+  while (layer && layer !== body && !(layer.contains(next) && (isLayer(layer) || isModalSurface(layer)))) layer = layer.parentElement;
+  if (!layer || layer === body) return body;
+  let part = field;
+  while (part.parentElement && part.parentElement !== layer && !fillsWindow(part.parentElement)) part = part.parentElement;
+  return part;
+}
+
+/** Closes what the last field has opened over the next one or a button, if that closes only when something else is pressed. */
 export function uncoverField(operation: PageOperations['uncoverField'][0]): PageOperations['uncoverField'][1] {
   const { filled } = memory();
   const root = rootFor(operation);
-  const next = root && filled && covered(operation.locator ?? {}, root).find(element => element.closest('input, select, textarea, button'));
+  const next = root && filled && covered(operation.locator ?? {}, root).find(element => element.closest(controls));
   if (!next || next === filled || isInOwnLayer(next, filled)) return { status: 'miss' };
-  const dialog = modalSurfaceOf(filled);
   // A dialog that lies over both has something to say.
-  if (dialog !== modalSurfaceOf(next) || !(topDialog() ?? document).contains(filled)) return { status: 'miss' };
-  const place = dialog ? Array.from(dialog.children).find(part => part.contains(filled)) : document.body;
-  if (!place || place === filled) return { status: 'miss' };
+  if (modalSurfaceOf(filled) !== modalSurfaceOf(next) || !(topDialog() ?? document).contains(filled)) return { status: 'miss' };
+  const place = placeBeside(filled, next);
+  if (place === filled) return { status: 'miss' };
   const { left: x, top: y } = place.getBoundingClientRect();
   pressAt(place, { x, y });
   return { status: 'ok' };

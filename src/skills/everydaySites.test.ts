@@ -821,6 +821,49 @@ const sites: Record<string, EverydaySite> = {
       },
     ]),
   ),
+  ...Object.fromEntries(
+    [
+      { around: 'a window-wide wrapper of its dialog', wrapper: 'role=dialog', mask: 'position: fixed; inset: 0', panel: 'margin: auto' },
+      { around: 'the page around an undeclared drawer', wrapper: '', mask: '', panel: 'position: fixed; inset: 0 0 0 100px' },
+    ].map(({ around, wrapper, mask, panel }): [string, EverydaySite] => [
+      `closing suggestions over a drawn tick box doesn’t press ${around}`,
+      {
+        pages: {
+          '/a': `<div ${wrapper}><div style="${mask}"><div id=d style="width: 600px; ${panel}"><form onsubmit="return false"><input id=tea name=tea oninput="teas.hidden = false"><br><br>
+            <label id=next><input type=checkbox name=taxed value=含税 style="position: absolute; opacity: 0"><i>☐</i> 含税</label>
+            <button onclick="${send('[...new FormData(form).values()].join()')}; d.remove()">保存</button></form></div></div></div>
+            <ul id=teas hidden style="position: fixed; top: 40px; left: 0; width: 700px; height: 300px; margin: 0; background: #fff"><li>龙井</ul><script>
+            onmousedown = ({ target }) => {
+              if (!target.closest('#tea, #teas')) teas.hidden = true;
+              if (!target.closest('#d, #teas')) d.remove();
+            };</script>`,
+        },
+        steps: [
+          open('/a'),
+          { id: 'tea', action: 'input', locator: { css: '#tea' }, value: '龙' },
+          { id: 'next', action: 'check', locator: { css: '#next' } },
+          click('save', '保存'),
+        ],
+        received: ['龙,含税'],
+        told: '执行完成',
+      },
+    ]),
+  ),
+  'a panel stays open while its entries are covered': {
+    pages: {
+      '/a': `<button onclick="panel.hidden = false">选择</button><div id=panel hidden style="position: absolute; top: 40px"><input id=q oninput="mask.hidden = false; setTimeout(() => { mask.hidden = true }, 4000)">
+        <div style="position: relative"><p id=mask hidden style="position: absolute; inset: 0; margin: 0; background: #eee"></p><button onclick="${send("'龙井'")}">龙井</button> 或普洱</div></div>
+        <script>onmousedown = ({ target }) => { if (!target.closest('#panel')) panel.hidden = true }</script>`,
+    },
+    steps: [
+      open('/a'),
+      click('choose', '选择'),
+      { id: 'q', action: 'input', locator: { css: '#q' }, value: '龙' },
+      click('entry', '龙井', { waitForMs: 10_000 }),
+    ],
+    received: ['龙井'],
+    told: '执行完成',
+  },
   'a suggestion that was found by pinyin is the only one shown for each row': {
     pages: {
       '/a': `<input id=q><div class=dropdown><ul id=list></ul></div><p id=who></p><script>
