@@ -102,8 +102,8 @@ export class Session extends EventEmitter {
     for (const page of this.pages) page.requests.update();
   }
 
-  /** On a busy machine Chromium can crash before it responds; retry once. */
-  async #start(isSecond = false): Promise<Home> {
+  /** On a busy machine Chromium can crash before it responds, sometimes twice in a row. */
+  async #start(triesLeft = 4): Promise<Home> {
     const profile = this.storagePath!;
     const shared = this.partition === sharedPartition || !app.ownsProcess;
     const switches = new Map(app.commandLine.switches);
@@ -112,7 +112,7 @@ export class Session extends EventEmitter {
     if (process.env.QIWU_DESKTOP_DEVTOOLS) switches.set('remote-debugging-port', '0');
     const portFile = join(profile, 'DevToolsActivePort');
     rmSync(portFile, { force: true });
-    let isReplaceable = !isSecond;
+    let isReplaceable = triesLeft > 0;
     const chromium = new ChromiumProcess({
       profile,
       switches,
@@ -125,11 +125,11 @@ export class Session extends EventEmitter {
     });
     app.ends.add(() => chromium.dispose());
     const version = await chromium.version.catch(error => {
-      if (isSecond || app.isEnding) throw error;
+      if (triesLeft === 0 || app.isEnding) throw error;
     });
     if (!version) {
       await chromium.exited;
-      return this.#start(true);
+      return this.#start(triesLeft - 1);
     }
     isReplaceable = false;
     versions.chrome = version.product.split('/')[1];
