@@ -44,6 +44,11 @@ const inCards = (names: string[], shown: number, more: object = {}): EverydaySit
 
 const numbered = [1, 2, 3, 4, 5].map(at => `QJ000${at}`);
 const unnumbered = ['张三 事假 1 天', '李四 事假 1 天', '王五 事假 2 天', '张三 病假 1 天', '李四 病假 2 天'];
+const remindEverySecond = [
+  open('/a'),
+  loop(['ok'], { mode: 'stride', stride: 2, until: { next: { text: '下一页' } } }),
+  click('ok', '催办', inItem('催办')),
+];
 /** Five records on pages of two, each with a button that stays, and what follows a press. */
 const reminded = (then: string, records = numbered, shown = 'names.slice(2 * page, 2 * page + 2)'): EverydaySite => ({
   pages: {
@@ -368,11 +373,7 @@ const sites: Record<string, EverydaySite> = {
   'the same, with more pages': reminded('page = 0; draw()', counted(1, 9)),
   'the same, where only every second record is wanted': {
     ...reminded('page = 0; draw()'),
-    steps: [
-      open('/a'),
-      loop(['ok'], { mode: 'stride', stride: 2, until: { next: { text: '下一页' } } }),
-      click('ok', '催办', inItem('催办')),
-    ],
+    steps: remindEverySecond,
     received: ['QJ0001', 'QJ0003', 'QJ0005'],
   },
   'the same, where the run begins with the second page': {
@@ -402,11 +403,7 @@ const sites: Record<string, EverydaySite> = {
   },
   'every second record, where finished ones disappear and others move up': {
     ...reminded('names = names.filter(one => one !== name); draw()'),
-    steps: [
-      open('/a'),
-      loop(['ok'], { mode: 'stride', stride: 2, until: { next: { text: '下一页' } } }),
-      click('ok', '催办', inItem('催办')),
-    ],
+    steps: remindEverySecond,
     received: ['QJ0001', 'QJ0004'],
     told: '执行完成：后来移到本页的 1 条没有处理',
   },
