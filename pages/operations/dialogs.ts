@@ -9,20 +9,40 @@ const closers = 'button, [role="button"], [class*="close"], [aria-label*="close"
 
 const isDialogLike = (element: Element) => element.matches(`${declared}, ${named}`) || isModalSurface(element);
 
+const positionOf = (element: Element) => getComputedStyle(element).position;
+const isLayer = (element: Element) => ['fixed', 'absolute'].includes(positionOf(element));
+
 /** The whole dialog that a dialog-like element belongs to: libraries give a dialog's parts class names like the dialog's own. */
 function wholeDialog(element: Element): Element {
-  for (let node: Element | null = element; node && node !== document.body; node = node.parentElement) {
-    const isWhole = node.matches(declared) || ['fixed', 'absolute'].includes(getComputedStyle(node).position);
-    if (isWhole && isDialogLike(node)) return node;
-  }
+  for (let node: Element | null = element; node && node !== document.body; node = node.parentElement)
+    if ((node.matches(declared) || isLayer(node)) && isDialogLike(node)) return node;
   return modalSurfaceOf(element) ?? element;
 }
 
-function isOpen(dialog: Element): boolean {
-  const { left, right, width, height } = dialog.getBoundingClientRect();
-  // A closed drawer is positioned outside the window, and a dialog's backdrop is empty.
-  const hasContent = dialog.childElementCount > 0 || !!dialog.textContent?.trim();
-  return isVisible(dialog) && width >= 80 && height >= 40 && right > 0 && left < innerWidth && hasContent;
+/** Whether an element's content can be seen, as far as its style and that of its containers decide it. */
+const isRendered = (element: Element) =>
+  element.checkVisibility({ opacityProperty: true, visibilityProperty: true }) || getComputedStyle(element).display === 'contents';
+
+/** Whether an element shows something and has the size of a dialog. Closed dialogs stay in many pages: outside the window, transparent or without content. */
+function isPanel(element: Element): boolean {
+  const { left, right, top, bottom, width, height } = element.getBoundingClientRect();
+  if (width < 80 || height < 40 || right <= 0 || left >= innerWidth || !isVisible(element) || !isRendered(element)) return false;
+  if ((bottom <= 0 || top >= innerHeight) && positionOf(element) === 'fixed') return false; // scrolling doesn't reveal it
+  // A backdrop is empty, and some libraries hide only what is in a closed drawer.
+  return Array.from(element.childNodes).some(node =>
+    node instanceof Element ? isRendered(node) : node instanceof Text && node.data.trim(),
+  );
+}
+
+/** What an open dialog shows: itself or, if it has no size because its parts are positioned by themselves, the first of these. */
+function panelOf(dialog: Element): Element | undefined {
+  if (isPanel(dialog)) return dialog;
+  const { width, height } = dialog.getBoundingClientRect();
+  if ((width && height) || !isRendered(dialog)) return undefined;
+  for (const part of dialog.children) {
+    const panel = panelOf(part);
+    if (panel && isLayer(panel)) return panel;
+  }
 }
 
 /** An element's stacking level: its own, or that of its container. */
@@ -37,13 +57,14 @@ export function levelOf(element: Element): number {
 /** The topmost dialog, so that steps in a dialog never hit a button of the same name behind it. */
 export function topDialog(): Element | undefined {
   const alike = queryAll(document, `body :is(${declared}, ${everySpelling})`).filter(isDialogLike);
-  const dialogs = [...new Set(alike.map(wholeDialog))].filter(isOpen);
+  const dialogs = [...new Set(alike.map(wholeDialog))].flatMap(dialog => {
+    const panel = panelOf(dialog);
+    return panel ? [{ dialog, level: levelOf(dialog) || levelOf(panel) }] : [];
+  });
   let top: Element | undefined;
   let highest = -1;
-  for (const dialog of dialogs) {
-    if (dialogs.some(other => other !== dialog && dialog.contains(other))) continue;
-    const level = levelOf(dialog);
-    if (level < highest) continue;
+  for (const { dialog, level } of dialogs) {
+    if (level < highest || dialogs.some(other => other.dialog !== dialog && dialog.contains(other.dialog))) continue;
     highest = level;
     top = dialog;
   }

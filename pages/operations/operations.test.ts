@@ -242,11 +242,35 @@ describe('the topmost dialog', () => {
       'a menu over the whole window',
       `<div class="MuiPopover-root MuiModal-root" style="${full}1300"><div class=MuiModal-backdrop style="${full}-1"></div><ul class=MuiPopover-paper ${box(9, 9, 120, 60)}><li><button id=ok>确定</button></ul></div>`,
     ],
+    [
+      'that has no size, as its parts are fixed to the window',
+      `<div role=dialog style="position:relative;z-index:10"><div style="${full}0"></div><div><div style="${full}10"><div>编辑<button id=ok>确定</button></div></div></div></div>`,
+    ],
+    [
+      'whose parts lie over a drawer that is always open',
+      `<div class=dialog><div style="${full}99"></div><div ${box(200, 90, 300, 200, 'z-index:100')}>编辑<button id=ok>确定</button></div></div><nav class=drawer ${box(0, 0, 90, 600, 'z-index:9')}><a>首页</a></nav>`,
+    ],
   ])('%s', async ([, dialog], { page }) => {
     await page.setContent(`<!doctype html><body class=modal-open><button>确定</button>${dialog}`);
     await page.evaluate('ok.onclick = () => { document.title = "确定了"; }');
     expect(await ask(page, { kind: 'act', locator: { tag: 'button', domText: '确定', scope: 'dialog' } })).toMatchObject({ status: 'ok' });
     expect(await page.title()).toBe('确定了');
+  });
+
+  test('is none that is closed but stays in the page', async ({ page }) => {
+    const shut = [
+      `<div role=dialog hidden>编辑</div>`,
+      `<div style="${full}9;opacity:0;pointer-events:none"><div role=dialog ${box(90, 90, 300, 200)}>编辑</div></div>`,
+      `<div role=dialog style="position:fixed;top:100%;width:100%;height:300px">编辑</div>`,
+      `<div class=drawer style="${full}9;pointer-events:none"><div hidden><div role=dialog>编辑</div></div></div>`,
+      `<div role=dialog><div style="${full}9"></div><div hidden><div style="${full}9">编辑</div></div></div>`,
+      `<div role=dialog style="opacity:0"><div ${box(90, 90, 300, 200)}>编辑</div></div>`,
+      `<div class=popover><button style="float:left;width:90px;height:50px">删除</button></div>`,
+    ];
+    for (const dialog of shut) {
+      await page.setContent(`<!doctype html>${dialog}`);
+      expect(await ask(page, { kind: 'waitDialog' }), dialog).toMatchObject({ status: 'ok', present: false });
+    }
   });
 
   const days = `<div role=dialog ${box(0, 60, 300, 200, 'z-index:20')}>10 11 12 13</div>`;
