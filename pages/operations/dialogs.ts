@@ -19,11 +19,11 @@ function wholeDialog(element: Element): Element {
   return modalSurfaceOf(element) ?? element;
 }
 
-/** Whether an element's content can be seen, as far as its style and that of its containers decide it. */
+/** Whether neither an element nor its containers are hidden or transparent. */
 const isRendered = (element: Element) =>
   element.checkVisibility({ opacityProperty: true, visibilityProperty: true }) || getComputedStyle(element).display === 'contents';
 
-/** Whether an element shows something and has the size of a dialog. Closed dialogs stay in many pages: outside the window, transparent or without content. */
+/** Whether an element has the size of a dialog and shows something. Closed dialogs stay in many pages, also outside the window or transparent. */
 function isPanel(element: Element): boolean {
   const { left, right, top, bottom, width, height } = element.getBoundingClientRect();
   if (width < 80 || height < 40 || right <= 0 || left >= innerWidth || !isVisible(element) || !isRendered(element)) return false;
