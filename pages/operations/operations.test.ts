@@ -201,6 +201,12 @@ describe('a target', () => {
       { tag: 'span', domText: '保存' },
       'go',
     ],
+    [
+      'a link whose long name is cut off with an ellipsis, and not its cell',
+      `<table><td style="max-width:90px;overflow:hidden;text-overflow:ellipsis;white-space:nowrap"><a id=go href="#">${story.repeat(9)}</a><td width=900>备注</table>`,
+      { tag: 'a', domText: story.repeat(9) },
+      'go',
+    ],
     ['a dialog step finds nothing without a dialog', list, { ...claim, scope: 'dialog' }, { status: 'miss', reason: 'dialog-missing' }],
   ])('%s', async ([, html, locator, expected], { page }) => {
     await page.setContent(html);
