@@ -27,6 +27,7 @@ import {
 } from '../locator';
 import { attributeOf, readMeaning, renderedText, saysOnly, saysStable, typedInto } from './meaning';
 import { type Form, fields, isOtherElement, isReplacement } from './otherElement';
+import { centreOf } from './pointer';
 
 export type Pick =
   { status: 'hit'; element: Element; count: number } | { status: 'miss' | 'ambiguous'; element?: Element; count?: number; reason?: string };
@@ -44,6 +45,8 @@ export function textsAround(wanted: string, root: Root): string[] {
 interface Scope {
   root: Root;
   counts(element: unknown): element is Element;
+  /** Whether an element would count as a button if nothing lay over it. Not asked for texts beside the target, which aren't pressed. */
+  isCoveredButton?(element: Element): boolean;
 }
 
 const isPathEnough = (locator: StepLocator, root: Root) => isToldByPath(locator, locator.css ?? '', selector => withRoot(root, selector));
@@ -52,6 +55,10 @@ const isPositional = ({ matchPolicy }: StepLocator) => (matchPolicy ?? 'unique')
 
 const usable = ({ counts }: Scope, elements: Element[], fits: (element: Element) => boolean) =>
   elements.filter(element => fits(element) && counts(element));
+
+/** The innermost elements that fit. Covered buttons are among them, since the box around one has the same text and would be pressed in its place. */
+const innermostOf = ({ counts, isCoveredButton }: Scope, elements: Element[], fits: (element: Element) => boolean) =>
+  innermost(elements.filter(element => fits(element) && (counts(element) || isCoveredButton?.(element))));
 
 function evaluateXPath(xpath: string, { root, counts }: Scope): Element[] {
   const page = root instanceof Document ? root : root.ownerDocument;
@@ -86,11 +93,11 @@ function* fallbackSearches(locator: StepLocator, scope: Scope, meaning: ReturnTy
   if (recorded || text) {
     const pool = queryAll(root, textPool);
     const says = (element: Element) => (recorded ? hasRecordedText(element) : renderedText(element) === text);
-    yield innermost(usable(scope, pool, element => says(element) && !element.matches(typedInto)));
-    if (!recorded) yield innermost(usable(scope, pool, element => saysOnly(renderedText(element), text)));
+    yield innermostOf(scope, pool, element => says(element) && !element.matches(typedInto));
+    if (!recorded) yield innermostOf(scope, pool, element => saysOnly(renderedText(element), text));
   }
   const { textStable, labelText: label, placeholder, ariaLabel, xpath, css } = locator;
-  if (textStable) yield innermost(usable(scope, queryAll(root, stableTextPool), element => saysStable(element, textStable)));
+  if (textStable) yield innermostOf(scope, queryAll(root, stableTextPool), element => saysStable(element, textStable));
   if (label) yield labelled(label, scope);
   if (placeholder)
     yield usable(scope, queryAll(root, '[placeholder]'), element => attributeOf(element, 'placeholder').includes(placeholder));
@@ -115,9 +122,12 @@ function search(locator: Form, scope: Scope): Element[] {
   const byPath = locator.css ? withRoot(root, locator.css) : [];
   let bound = byPath.length === 1;
   let found = byPath.filter(scope.counts);
+  let isCovered = false;
   if (meaning.given) {
     const pool = isPathEnough(locator, root) ? byPath : withRoot(root, poolFor(locator.tag));
-    const alike = innermost(usable(scope, pool, meaning.equals));
+    const described = innermostOf(scope, pool, meaning.equals);
+    const alike = described.filter(scope.counts);
+    isCovered = !!(meaning.recorded || meaning.text) && described.length > alike.length;
     const narrowed = !!locator.anchors?.length || isPositional(locator);
     // A unique recorded path must not hide duplicates from anchors and positions, nor be replaced by a single look-alike.
     if (alike.length > 1 || (alike.length === 1 && (narrowed || !bound))) {
@@ -129,20 +139,31 @@ function search(locator: Form, scope: Scope): Element[] {
   }
   const isMissing = ([element, ...others]: Element[]) => !element || (!others.length && isOtherElement(element, locator, root));
   if (!isMissing(found)) return found;
-  if (bound && !found.length) return [];
-  for (const elements of fallbackSearches(locator, scope, meaning)) if (!isMissing(elements)) return elements;
+  if ((bound || isCovered) && !found.length) return [];
+  for (const elements of fallbackSearches(locator, scope, meaning)) if (!isMissing(elements)) return elements.filter(scope.counts);
   return [];
+}
+
+const auxiliaryOf = (anchor: LocatorAnchor): StepLocator => ({
+  ...((anchor.locator ?? anchor) as StepLocator),
+  fallbacks: undefined,
+  anchors: undefined,
+});
+
+/** The elements that an auxiliary locator describes. A text moves with its record, whose place another one may have taken. */
+function referencesOf(auxiliary: StepLocator, { root, counts }: Scope): Element[] {
+  const scope = { root, counts };
+  if (!auxiliary.domText && !auxiliary.textStable) return search(auxiliary, scope);
+  const own = search({ ...auxiliary, xpath: undefined }, scope);
+  return own.length ? own : search({ ...auxiliary, css: undefined, xpath: undefined }, scope);
 }
 
 function holds(anchor: LocatorAnchor, locator: StepLocator, scope: Scope): (candidate: Element) => boolean {
   if (!anchor || typeof anchor !== 'object') return () => true;
-  const { fallbacks: _fallbacks, anchors: _anchors, ...auxiliary } = (anchor.locator ?? anchor) as StepLocator;
-  const text = auxiliary.domText || auxiliary.textStable || '';
-  const own = search(text ? { ...auxiliary, xpath: undefined } : auxiliary, scope);
-  // Another record may stand in the place of the one that had the text.
-  const references = own.length || !text ? own : search({ ...auxiliary, css: undefined, xpath: undefined }, scope);
+  const auxiliary = auxiliaryOf(anchor);
+  const references = referencesOf(auxiliary, scope);
   // The text can be the field's own name, which tells another balance in each record.
-  const words = references.length ? '' : lastingWords(text);
+  const words = references.length ? '' : lastingWords(auxiliary.domText || auxiliary.textStable || '');
   if (words) return candidate => lastingWords(captionOf(candidate)) === words;
   const label = locator.labelText?.trim();
   // A checkbox's box and its caption, recorded as target and anchor, can both resolve to the same label.
@@ -165,15 +186,34 @@ function searchByAnchors(locator: StepLocator, scope: Scope): Element[] {
   return usable(scope, queryCounted(scope.root, css), isMeant);
 }
 
+const pointsAt = (element: Element | null) => !!element && getComputedStyle(element).cursor === 'pointer';
+
+/** Whether an element is a button or a link, or looks like one under the pointer, unlike the box around it. */
+const isButton = (element: Element) =>
+  element.matches('a, button, [role="button"]') || (pointsAt(element) && !pointsAt(element.parentElement));
+
 /** Whether somebody could type into an element now, although the calendar that it has opened may lie over it. */
 export const isInUse = (element: Element) => element === element.ownerDocument.activeElement && element.matches('input');
+
+/** Whether the middle of an element is cut off with an ellipsis, while its beginning is in reach. Using it scrolls it into view. */
+function isCutOff(element: Element): boolean {
+  let box = element.parentElement;
+  while (box && getComputedStyle(box).textOverflow !== 'ellipsis') box = box.parentElement;
+  if (!box) return false;
+  const { x, y } = centreOf(box);
+  return element.contains(element.ownerDocument.elementFromPoint(x, y));
+}
 
 /** The elements inside a root that match a locator. */
 export function candidates(locator: Form, root: Root): Element[] {
   // Positions must not depend on what happens to be covered; reachability is checked after the pick.
-  const isInReach = (element: Element) => isPositional(locator) || isReachable(element) || isInUse(element);
+  const isInReach = (element: Element) => isPositional(locator) || isReachable(element) || isInUse(element) || isCutOff(element);
   const searchAmong = (isThere: (element: unknown) => element is Element) =>
-    searchByAnchors(locator, { root, counts: (element): element is Element => isThere(element) && isInReach(element) });
+    searchByAnchors(locator, {
+      root,
+      counts: (element): element is Element => isThere(element) && isInReach(element),
+      isCoveredButton: element => isButton(element) && isThere(element) && !isInReach(element),
+    });
   const found = searchAmong(isShown);
   return found.length || locator.domText || locator.text ? found : searchAmong(isShownOrIcon);
 }
@@ -248,9 +288,7 @@ function isInColumn(element: Element, { xpath }: StepLocator): boolean {
 
 /** Whether an element is the only one of those found that shares a container with an anchor. The button of the next card can be as near. */
 function isInAnchorsCard(element: Element, found: Element[], { anchors = [] }: StepLocator, root: Root): boolean {
-  const references = anchors.flatMap(({ locator }) =>
-    locator ? search({ ...locator, fallbacks: undefined }, { root, counts: isShown }) : [],
-  );
+  const references = anchors.flatMap(anchor => (anchor ? referencesOf(auxiliaryOf(anchor), { root, counts: isShown }) : []));
   return references.some(reference => {
     let around: Element | null = reference;
     while (around && !around.contains(element)) around = around.parentElement;

@@ -1,7 +1,11 @@
+import { join } from 'node:path';
 import { describe, expect } from 'vitest';
+import type { ElementLocator } from '../../common/locator';
 import type { PageOperation, StepLocator } from '../../common/skill/pageOperations';
+import { addModule } from '../../tests/support/bundle';
 import { ask, claim, list } from '../../tests/support/operations';
 import { test } from '../../tests/support/page';
+import { withPickedAnchor, withPickedTarget } from '../../ui/src/sections/browser/editor/locatorEdits';
 
 const decoys = '<button style="display:none">领取</button><button disabled>领取</button>';
 const rowAnchor = (text: string) => ({ relation: 'sameRow' as const, maxDistance: 24, locator: { tag: 'span', domText: text } as never });
@@ -75,7 +79,11 @@ describe('a target', () => {
     ...['近', '另一张'].map((name): [string, string, StepLocator, string] => [
       `of buttons that are equally near, the one in the card of its anchor is meant: ${name}`,
       `<div style="display:flex">${['另一张', '近'].map(title => `<div style="width:90px"><h4>${title}</h4><button id="${title}">审核</button></div>`).join('')}</div>`,
-      { tag: 'button', domText: '审核', anchors: [{ relation: 'near', maxDistance: 179, locator: { tag: 'h4', domText: name } as never }] },
+      {
+        tag: 'button',
+        domText: '审核',
+        anchors: [{ relation: 'near', maxDistance: 179, locator: { tag: 'h4', domText: name, css: 'div:nth-of-type(1) > h4' } as never }],
+      },
       name,
     ]),
     [
@@ -187,6 +195,18 @@ describe('a target', () => {
       { tag: 'button', css: 'button', textVolatile: true, textStable: '提交' },
       { status: 'miss' },
     ],
+    [
+      'a button of which another part lies over its text',
+      `<div><button id=go style="position:relative"><span>保存</span><i ${box(0, 0, 80, 30)}></i></button></div>`,
+      { tag: 'span', domText: '保存' },
+      'go',
+    ],
+    [
+      'a link whose long name is cut off with an ellipsis, and not its cell',
+      `<table><td style="max-width:90px;overflow:hidden;text-overflow:ellipsis;white-space:nowrap"><a id=go href="#">${story.repeat(9)}</a><td width=900>备注</table>`,
+      { tag: 'a', domText: story.repeat(9) },
+      'go',
+    ],
     ['a dialog step finds nothing without a dialog', list, { ...claim, scope: 'dialog' }, { status: 'miss', reason: 'dialog-missing' }],
   ])('%s', async ([, html, locator, expected], { page }) => {
     await page.setContent(html);
@@ -196,6 +216,56 @@ describe('a target', () => {
     const { rect } = answer as { rect: { x: number; y: number } };
     const found = await page.locator(`#${expected}`).boundingBox();
     expect([rect.x, rect.y]).toEqual([Math.round(found?.x ?? -1), Math.round(found?.y ?? -1)]);
+  });
+
+  const save: StepLocator = { tag: 'button', text: '保存' };
+  const cover = `<i id=cover ${box(0, 0, 120, 90, 'z-index:9')}></i>`;
+  test.for<[string, string, StepLocator]>([
+    ['nor is the box around it', `<div><button id=save>保存</button></div>${cover}`, save],
+    ['nor when only a text is given', `<div><button id=save>保存</button></div>${cover}`, { text: '保存' }],
+    ['nor when the cover lies in the box', `<div style="position:relative"><button id=save>保存</button>${cover}</div>`, save],
+    ['nor for a link that is a button now', `<div><button id=save>保存</button> (3)</div>${cover}`, { tag: 'a', text: '保存' }],
+    [
+      'nor where the button is drawn',
+      `<div><div id=save style="cursor:pointer;width:80px">保存</div></div>${cover}`,
+      { ...save, tag: 'div' },
+    ],
+    [
+      'nor the page around a changing text',
+      `<div>合同<p><button id=save>保存(5)</button><p>说明</div>${cover}`,
+      { tag: 'button', textStable: '保存' },
+    ],
+    ['nor the same text elsewhere', `<div><button id=save>保存</button></div>${cover}<p style="margin-top:90px"><span>保存</span>`, save],
+  ])('a covered button is pressed only once it is free, %s', async ([, html, locator], { page }) => {
+    await page.setContent(html);
+    await page.evaluate('onclick = ({ target }) => { document.title += target.id || target.tagName; }');
+    expect(await ask(page, { kind: 'targetState', locator })).toMatchObject({ count: 0 });
+    expect(await ask(page, { kind: 'act', locator })).toMatchObject({ status: 'miss' });
+    await page.evaluate('cover.remove()');
+    expect(await ask(page, { kind: 'act', locator })).toMatchObject({ status: 'ok' });
+    expect(await page.title()).toBe('save');
+  });
+
+  test('an auxiliary text picked in the editor is found where its record has moved', async ({ page }) => {
+    const draw = (names: string[]) =>
+      page.setContent(`<table>${names.map(name => `<tr><td>${name}<td><button id="${name}">审核</button>`).join('')}</table>`);
+    await draw(['龙井', '毛尖', '普洱']);
+    await addModule(page, join(import.meta.dirname, '../locator/index.ts'), 'locators');
+    const describe = (css: string) => page.evaluate<ElementLocator>(`locators.locatorFor(document.querySelector('${css}'))`);
+    const pick = async (css: string) => ({ locator: await describe(css), url: '', matchCount: 3 });
+    const target = withPickedTarget({}, await pick('#毛尖'), {}).locator;
+    const { locator } = withPickedAnchor(target, 0, { ...(await pick('tr:nth-of-type(2) > td')), suggestedRelation: 'sameRow' });
+    for (const names of [
+      ['碧螺春', '龙井', '毛尖'],
+      ['毛尖', '碧螺春'],
+    ]) {
+      await draw(names);
+      await page.evaluate('document.title = ""; onclick = ({ target }) => { document.title += target.id; }');
+      expect(await ask(page, { kind: 'act', locator })).toMatchObject({ status: 'ok' });
+      expect(await page.title()).toBe('毛尖');
+    }
+    await draw(['碧螺春', '龙井']);
+    expect(await ask(page, { kind: 'act', locator })).toMatchObject({ status: 'miss' });
   });
 
   test('a wait counts the other forms of a locator only when asked to', async ({ page }) => {

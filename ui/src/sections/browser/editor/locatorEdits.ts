@@ -50,7 +50,7 @@ export function withPickedTarget(current: StepLocator, answer: PickerSelection, 
   const matchPolicy = answer.locator.matchPolicy || (count === 1 ? 'unique' : policyOf(current));
   // These fields were derived from the previous target. Its fallbacks would lead a run back to it.
   const kept = withoutKeys(current, 'anchors', 'fallbacks', 'textVolatile', 'textStable', 'sampleText', 'toggle', 'wantChecked');
-  let locator: StepLocator = withMovingAnchors({ ...kept, ...answer.locator, matchPolicy });
+  let locator: StepLocator = { ...kept, ...answer.locator, matchPolicy };
   if (matchPolicy !== 'nth') locator = withoutKeys(locator, 'matchIndex');
   if (dynamicContent) locator = withSampleOnly(locator);
   if (current.scope === 'loopItem' || inListItem) return { locator: inEveryItem(locator), matches: { count: 1, asksForAnchors: false } };
@@ -63,14 +63,6 @@ function withSampleOnly(locator: StepLocator): StepLocator {
   // Without its text, tag and role would match every cell and make the locator ambiguous.
   const kind = locator.css ? ['tag', 'role'] : [];
   return { ...withoutKeys(locator, ...changing, ...kind), sampleText, dynamicContent: true };
-}
-
-/** Auxiliary texts move with their records. Their paths would lead to the record that has taken the place. */
-function withMovingAnchors(locator: StepLocator): StepLocator {
-  const anchors = anchorsOf(locator).map(anchor =>
-    anchor?.locator?.domText ? { ...anchor, locator: withoutKeys(anchor.locator, 'css', 'cssSelector', 'xpath') } : anchor,
-  ) as LocatorAnchor[];
-  return anchors.length > 0 ? { ...locator, anchors } : locator;
 }
 
 const isNamed = ({ text, domText, ariaLabel, placeholder, labelText }: StepLocator) =>
@@ -102,7 +94,7 @@ export function listAround({ listIteration, locator: { css = '' } }: PickerSelec
 /** Replaces the anchor at `slot` with the picked one, or appends it. */
 export function withPickedAnchor(current: StepLocator, slot: number, answer: PickerSelection): Picked {
   const count = atLeast(0, answer.remainingMatchCount);
-  const resolved = answer.resolvedTargetLocator && withMovingAnchors(answer.resolvedTargetLocator);
+  const resolved = answer.resolvedTargetLocator;
   if (resolved) return { locator: resolved, matches: { count, asksForAnchors: mayBeSeveral(count, resolved) } };
   const anchors = anchorsOf(current);
   const former = anchors[slot];
@@ -111,8 +103,7 @@ export function withPickedAnchor(current: StepLocator, slot: number, answer: Pic
   // The levels in a list's item are those of the former element.
   const keepsDistance = former && !(former.relation === 'sameRow' && itemLevelsIn(former.maxDistance) !== undefined);
   const anchor = { ...former, ...(!keepsDistance && { maxDistance: anchorDistance(relation) }), relation, locator };
-  const narrowed = withMovingAnchors({ ...current, anchors: anchors.toSpliced(slot, 1, anchor) });
-  return { locator: narrowed, matches: { count, asksForAnchors: (count ?? 0) > 1 } };
+  return { locator: { ...current, anchors: anchors.toSpliced(slot, 1, anchor) }, matches: { count, asksForAnchors: (count ?? 0) > 1 } };
 }
 
 export const withoutAnchor = (locator: StepLocator, slot: number): StepLocator => ({

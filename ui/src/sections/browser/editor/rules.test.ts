@@ -132,15 +132,6 @@ test('a field picked in one row of a list is found in every row, whatever its te
   expect([listAround(cell), listAround(answer({ css: '#title' }))]).toEqual(['tbody > tr', '']);
 });
 
-test('an auxiliary text is found wherever its record stands later, and an element without a text by its path', () => {
-  const path = { css: 'tr:nth-of-type(3) > td:nth-of-type(1)', xpath: '/html/body/table/tr[3]/td[1]' };
-  const anchorsOf = (locator: object) =>
-    withPickedTarget({}, answer({ anchors: [{ relation: 'sameRow', maxDistance: 24, locator }] }), {}).locator.anchors;
-  expect(anchorsOf({ tag: 'td', domText: '毛尖', ...path })).toMatchObject([{ locator: { tag: 'td', domText: '毛尖' } }]);
-  expect(JSON.stringify(anchorsOf({ domText: '毛尖', ...path }))).not.toContain('nth-of-type');
-  expect(anchorsOf({ tag: 'input', ...path })).toMatchObject([{ locator: path }]);
-});
-
 test('a field without a name is told from the others in each item of the list that it begins', () => {
   const listIteration = { over: { css: 'div.line' }, locator: { tag: 'input', css: '', scope: 'loopItem' }, count: 3 };
   const css = 'input[name="items\\[1\\]\\[qty\\]"]';
