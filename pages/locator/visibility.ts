@@ -99,9 +99,15 @@ function isScrolledOut(element: Element, x: number, y: number): boolean {
   for (let node = element.parentElement; node && node !== body; node = node.parentElement) {
     const { left, top, right, bottom } = node.getBoundingClientRect();
     if (x >= left && x < right && y >= top && y < bottom) continue;
-    if (right > left && bottom > top && (/auto|scroll/.test(getComputedStyle(node).overflow) || isScrolledWithTable(node))) return true;
+    if (right > left && bottom > top && (isScrollable(node) || isScrolledWithTable(node))) return true;
   }
   return false;
+}
+
+/** A long text that is cut off with an ellipsis can be scrolled by the page, though not by its user. */
+function isScrollable(element: Element): boolean {
+  const { overflow, textOverflow } = getComputedStyle(element);
+  return /auto|scroll/.test(overflow) || (textOverflow === 'ellipsis' && overflow !== 'visible');
 }
 
 /** Whether the cover is a sticky header or column, or a bar fixed to the window's edge, under which the content scrolls. */

@@ -27,7 +27,6 @@ import {
 } from '../locator';
 import { attributeOf, readMeaning, renderedText, saysOnly, saysStable, typedInto } from './meaning';
 import { type Form, fields, isOtherElement, isReplacement } from './otherElement';
-import { centreOf } from './pointer';
 
 export type Pick =
   { status: 'hit'; element: Element; count: number } | { status: 'miss' | 'ambiguous'; element?: Element; count?: number; reason?: string };
@@ -195,19 +194,10 @@ const isButton = (element: Element) =>
 /** Whether somebody could type into an element now, although the calendar that it has opened may lie over it. */
 export const isInUse = (element: Element) => element === element.ownerDocument.activeElement && element.matches('input');
 
-/** Whether the middle of an element is cut off with an ellipsis, while its beginning is in reach. Using it scrolls it into view. */
-function isCutOff(element: Element): boolean {
-  let box = element.parentElement;
-  while (box && getComputedStyle(box).textOverflow !== 'ellipsis') box = box.parentElement;
-  if (!box) return false;
-  const { x, y } = centreOf(box);
-  return element.contains(element.ownerDocument.elementFromPoint(x, y));
-}
-
 /** The elements inside a root that match a locator. */
 export function candidates(locator: Form, root: Root): Element[] {
   // Positions must not depend on what happens to be covered; reachability is checked after the pick.
-  const isInReach = (element: Element) => isPositional(locator) || isReachable(element) || isInUse(element) || isCutOff(element);
+  const isInReach = (element: Element) => isPositional(locator) || isReachable(element) || isInUse(element);
   const searchAmong = (isThere: (element: unknown) => element is Element) =>
     searchByAnchors(locator, {
       root,
