@@ -70,17 +70,21 @@ export function createShownList(step: BrowserSkillStep, run: SkillRun) {
     const page = run.page();
     const scrolled = await run.operate(page, { kind: 'scrollOn', ...shown(), undrawn });
     if (scrolled.status !== 'ok' || !scrolled.moved) return { items: [] };
-    const more = await settle(run, {
-      limitMs: waitMs.afterListScrolling,
-      everyMs: waitMs.lookAtLoading,
-      isUnderWay: () => run.requests.isPending(page),
-      async look() {
-        const now = await read();
-        const items = itemsBelow(known, now.items);
-        const sign = `${now.total} ${items.at(-1)?.text}`;
-        return items.length > 0 || now.total > maxItems ? { found: items, stableMs: waitMs.stableDrawing, sign } : undefined;
-      },
-    });
+    // Where the page or the computer is busy, the list loads later, and each look takes longer: the looks count, not the time.
+    let looksLeft = waitMs.afterListScrolling / waitMs.lookAtLoading;
+    const wait = () =>
+      settle(run, {
+        limitMs: waitMs.lookAtLoading,
+        everyMs: waitMs.lookAtLoading,
+        isUnderWay: () => run.requests.isPending(page) || looksLeft-- > 0,
+        async look() {
+          const now = await read();
+          const items = itemsBelow(known, now.items);
+          const sign = `${now.total} ${items.at(-1)?.text}`;
+          return items.length > 0 || now.total > maxItems ? { found: items, stableMs: waitMs.stableDrawing, sign } : undefined;
+        },
+      });
+    const more = await run.requests.goOnActing(page, wait);
     if (!more) return { items: [] };
     const items = more.slice(0, maxItems - known.length);
     return items.length < more.length || known.length >= maxItems ? { items, isCut: true } : { items };
