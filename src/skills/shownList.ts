@@ -72,6 +72,8 @@ export function createShownList(step: BrowserSkillStep, run: SkillRun) {
     if (scrolled.status !== 'ok' || !scrolled.moved) return { items: [] };
     // Where the page or the computer is busy, the list loads later, and each look takes longer: the looks count, not the time.
     let looksLeft = waitMs.afterListScrolling / waitMs.lookAtLoading;
+    // What has come last counts too, though it wasn't there for long.
+    let more = undefined as ListItem[] | undefined;
     const wait = () =>
       settle(run, {
         limitMs: waitMs.lookAtLoading,
@@ -80,11 +82,11 @@ export function createShownList(step: BrowserSkillStep, run: SkillRun) {
         async look() {
           const now = await read();
           const items = itemsBelow(known, now.items);
-          const sign = `${now.total} ${items.at(-1)?.text}`;
-          return items.length > 0 || now.total > maxItems ? { found: items, stableMs: waitMs.stableDrawing, sign } : undefined;
+          more = items.length > 0 || now.total > maxItems ? items : undefined;
+          return more && { found: true, stableMs: waitMs.stableDrawing, sign: `${now.total} ${items.at(-1)?.text}` };
         },
       });
-    const more = await run.requests.goOnActing(page, wait);
+    await run.requests.goOnActing(page, wait);
     if (!more) return { items: [] };
     const items = more.slice(0, maxItems - known.length);
     return items.length < more.length || known.length >= maxItems ? { items, isCut: true } : { items };
