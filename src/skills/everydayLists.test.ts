@@ -214,6 +214,20 @@ const sites: Record<string, EverydaySite> = {
     received: Array.from({ length: 16 }, (_, at) => `${at + 1}`),
     told: '执行完成',
   },
+  'a long list whose records count down the time left is processed to its end': {
+    pages: {
+      '/a': `<ul id=list></ul><script>
+        for (let at = 1; at < 13; at++) list.insertAdjacentHTML('beforeend', '<li style="height: 150px"><b>张' + at + '</b> 剩余 <i></i><button onclick="done(this)">通过</button></li>');
+        let left = 900;
+        const tick = () => { left--; for (const one of document.querySelectorAll('i')) one.textContent = '00:' + Math.floor(left / 60) + ':' + (left % 60); };
+        tick();
+        setInterval(tick, 1000);
+        function done(button) { const name = button.parentNode.querySelector('b').textContent; ${send('name')}; }</script>`,
+    },
+    steps: [open('/a'), loop(['ok']), click('ok', '通过', inItem('通过'))],
+    received: Array.from({ length: 12 }, (_, at) => `张${at + 1}`),
+    told: '执行完成',
+  },
   'a list that draws only what is in view is processed to its end': {
     pages: {
       '/a': `<div id=box style="height: 90px; overflow: auto"><ul id=all style="height: 300px; position: relative; margin: 0"></ul></div><script>

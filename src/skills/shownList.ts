@@ -1,5 +1,5 @@
 import { changesPage } from '../../common/skill/actions';
-import { itemsBelow, rememberItems, sharesItem } from '../../common/skill/listItems';
+import { itemsBelow, keepsFirstOwnWord, rememberItems, sharesItem } from '../../common/skill/listItems';
 import type { ListItem, ListSelector, StepLocator } from '../../common/skill/pageOperations';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { loadingBaseline } from './lastAction';
@@ -31,6 +31,10 @@ export function listOfStep(step: BrowserSkillStep, run: SkillRun): ListPlace {
 /** Whether the run's page has left the address of a list and shows none of its items. */
 export const isElsewhere = (run: SkillRun, at: string, shown: readonly ListItem[], items: readonly ListItem[]) =>
   placeOf(addressOf(run.page())) !== at && !sharesItem(shown, items);
+
+/** Whether a list begins with all known items, each in its element, though they may say something else by now, such as the time left. */
+const standStill = (known: readonly ListItem[], now: readonly ListItem[]) =>
+  known.every((old, at) => old.id === now[at]?.id && (old.text === now[at].text || keepsFirstOwnWord(old, now[at])));
 
 interface ListPage {
   items: ListItem[];
@@ -81,7 +85,7 @@ export function createShownList(step: BrowserSkillStep, run: SkillRun) {
         isUnderWay: () => run.requests.isPending(page) || looksLeft-- > 0,
         async look() {
           const now = await read();
-          const items = itemsBelow(known, now.items);
+          const items = standStill(known, now.items) ? now.items.slice(known.length) : itemsBelow(known, now.items);
           more = items.length > 0 || now.total > maxItems ? items : undefined;
           return more && { found: true, stableMs: waitMs.stableDrawing, sign: `${now.total} ${items.at(-1)?.text}` };
         },
