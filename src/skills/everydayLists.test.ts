@@ -196,6 +196,38 @@ const sites: Record<string, EverydaySite> = {
     received: Array.from({ length: 24 }, (_, at) => `${at + 1}`),
     told: '执行完成',
   },
+  'a list that a busy page loads late, from a slow site, is processed to its end': {
+    pages: {
+      '/a': `<ul id=list></ul><script>
+        let count = 0;
+        const more = () => { for (let at = 0; at < 8 && count < 16; at++) list.insertAdjacentHTML('beforeend', '<li style="height: 150px"><b>' + ++count + '</b> <button onclick="done(this)">通过</button></li>'); };
+        more();
+        onscroll = () => {
+          onscroll = null;
+          for (const end = Date.now() + 6000; Date.now() < end; );
+          setTimeout(() => fetch('/more').then(more), 3000);
+        };
+        function done(button) { const name = button.parentNode.querySelector('b').textContent; ${send('name')}; }</script>`,
+      '/more': { delayMs: 3500 },
+    },
+    steps: [open('/a'), loop(['ok']), click('ok', '通过', inItem('通过'))],
+    received: Array.from({ length: 16 }, (_, at) => `${at + 1}`),
+    told: '执行完成',
+  },
+  'a long list whose records count down the time left is processed to its end': {
+    pages: {
+      '/a': `<ul id=list></ul><script>
+        for (let at = 1; at < 13; at++) list.insertAdjacentHTML('beforeend', '<li style="height: 150px"><b>张' + at + '</b> 剩余 <i></i><button onclick="done(this)">通过</button></li>');
+        let left = 900;
+        const tick = () => { left--; for (const one of document.querySelectorAll('i')) one.textContent = '00:' + Math.floor(left / 60) + ':' + (left % 60); };
+        tick();
+        setInterval(tick, 1000);
+        function done(button) { const name = button.parentNode.querySelector('b').textContent; ${send('name')}; }</script>`,
+    },
+    steps: [open('/a'), loop(['ok']), click('ok', '通过', inItem('通过'))],
+    received: Array.from({ length: 12 }, (_, at) => `张${at + 1}`),
+    told: '执行完成',
+  },
   'a list that draws only what is in view is processed to its end': {
     pages: {
       '/a': `<div id=box style="height: 90px; overflow: auto"><ul id=all style="height: 300px; position: relative; margin: 0"></ul></div><script>
@@ -506,18 +538,21 @@ const sites: Record<string, EverydaySite> = {
     received: ['A1', 'A2', 'A3'],
     told: '部分任务已完成：步骤「逐条处理」执行失败：第 1 条：网站没有接受：余额不足；第 3 条：网站没有接受：单据已被锁定',
   },
-  'a refused record is named by its first place, though those before it have disappeared': {
+  'refused records are named by their numbers in the list, though others have disappeared and the page was turned': {
     pages: {
-      '/a': list(['A1', 'A2', 'A3'], ' <button onclick="done(this)">通过</button>', '<p id=note role=alert></p>').replace(
-        '</script>',
-        `async function done(button) { const name = button.parentNode.querySelector('b').textContent; const { code, msg } = await (await fetch('/do/' + name, { method: 'POST' })).json(); note.textContent = msg; if (code === 0) names = names.filter(one => one !== name); draw(); }</script>`,
-      ),
-      ...{ '/do/A1': '{"code":0,"msg":"操作成功"}', '/do/A2': '{"code":0,"msg":"操作成功"}' },
-      '/do/A3': { body: '{"code":500,"msg":"余额不足"}', headers: { 'content-type': 'application/json' } },
+      '/a': `<ul id=list></ul><p id=note role=alert></p><button id=next onclick="page++; draw()">下一页</button><script>let page = 0, names = ['A1', 'A2', 'A3', 'A4', 'A5'];
+        const draw = () => {
+          list.innerHTML = names.slice(2 * page, 2 * page + 2).map(name => '<li><b>' + name + '</b> <button onclick="done(this)">通过</button></li>').join('');
+          next.disabled = 2 * page + 2 >= names.length;
+        };
+        draw();
+        async function done(button) { const name = button.parentNode.querySelector('b').textContent; const { code, msg } = await (await fetch('/do/' + name, { method: 'POST' })).json(); note.textContent = msg; if (code === 0) names = names.filter(one => one !== name); draw(); }</script>`,
+      ...Object.fromEntries(['A1', 'A5'].map(name => [`/do/${name}`, '{"code":0,"msg":"操作成功"}'])),
+      ...Object.fromEntries(['A2', 'A3', 'A4'].map(name => [`/do/${name}`, `{"code":500,"msg":"${name} 余额不足"}`])),
     },
-    steps: [open('/a'), loop(['ok']), click('ok', '通过', inItem('通过'))],
-    received: ['A1', 'A2', 'A3'],
-    told: '部分任务已完成：步骤「逐条处理」执行失败：第 3 条：网站没有接受：余额不足',
+    steps: [open('/a'), loop(['ok'], { until: { next: { text: '下一页' } } }), click('ok', '通过', inItem('通过'))],
+    received: ['A1', 'A2', 'A3', 'A4', 'A5'],
+    told: `部分任务已完成：步骤「逐条处理」执行失败：${[2, 3, 4].map(at => `第 ${at} 条：网站没有接受：A${at} 余额不足`).join('；')}`,
   },
   'a lost answer is told, although the next records succeed': {
     pages: {

@@ -27,6 +27,8 @@ beforeAll(async () => {
     '/orders': orders(2, 'Math.min(3, at + 1)'),
     '/framed': '<iframe src="/orders" width="700" height="400"></iframe>',
     '/circle': orders(1, 'at === 1 ? 2 : 1'),
+    '/late': orders(2, 'Math.min(3, at + 1)').replace('turn(1);', "fetch('/rows').then(() => turn(1));"),
+    '/rows': { delayMs: 7000 },
   });
 });
 afterAll(() => site.close());
@@ -159,12 +161,19 @@ test.concurrent.each([
     '1-1 ',
     '步骤「批量操作」执行失败：第 2 条：暂停期间列表变了，已找不到要处理的这一条，没有继续',
   ],
+  [
+    'tells what is left once its user has emptied the list',
+    "list.innerHTML = ''",
+    '1-1 ',
+    '步骤「批量操作」执行失败：还有 1 条没有处理：网页上已经找不到',
+  ],
+  ['waits for a list that its user has loaded again', '/late', '1-2 2-1 2-2 3-1 3-2 ', undefined],
 ])('a run that is paused within a list %s', async (_behaviour, meanwhile, seen, error) => {
   const { runner, browser, run } = await setup.open(`${site.origin}/orders`);
   async function pause() {
     // The run reads the item when it pauses; these questions are answered after that.
     for (let round = 0; round < 3; round++) await runner.probeLocator({ css: 'li' });
-    await browser.see(meanwhile);
+    await (meanwhile.startsWith('/') ? browser.page().loadURL(site.origin + meanwhile) : browser.see(meanwhile));
     runner.resume();
   }
   const result = await run([list(), handle], {

@@ -87,6 +87,7 @@ async function runPages(pass: Pass, list: ShownList, records: ListRecords): Prom
   const awaitReaction = createPatience(pass, list, records);
   await awaitTypedSearch(run, run.page());
   if (!(await jumpToStart())) return;
+  records.startNumbers();
   for (let page = 1, isTurned = false; ; isTurned = true) {
     await run.gate();
     await list.ready();
@@ -113,7 +114,7 @@ async function runPages(pass: Pass, list: ShownList, records: ListRecords): Prom
       const ended =
         isWorkedThrough && !whole
           ? await workThrough(pass, list, records, { page, at, awaitReaction, pages, chosen })
-          : await takeEach(pass, list, {
+          : await takeEach(pass, list, records, {
               page,
               whole,
               picked: whole ? items.slice(0, 1) : picked.filter(item => named || records.isOpen(item)),
@@ -156,15 +157,17 @@ interface EachItem {
 }
 
 /** Runs the body for items that are only read, or of which only some are drawn; returns true if the loop should end. */
-async function takeEach(pass: Pass, list: ShownList, { page, picked, whole }: EachItem): Promise<boolean> {
+async function takeEach(pass: Pass, list: ShownList, records: ListRecords, { page, picked, whole }: EachItem): Promise<boolean> {
   const { step, run, tabs } = pass;
   const isNamed = Boolean(namedItems(step, run.only)) || step.mode === 'stride';
   const known = [...picked];
+  let number = 0;
   for (let work = picked; work.length > 0; ) {
     for (const [place, item] of work.entries()) {
+      number = records.of(item)?.number ?? number + 1;
       await tabs.beforeItem();
       if (await isPassedOver(pass, list, item)) pass.counter.passedOver++;
-      else if (await runItem(pass, item, { item: place + 1, itemCount: work.length, page })) return true;
+      else if (await runItem(pass, { item, index: item.index, number }, { item: place + 1, itemCount: work.length, page })) return true;
     }
     if (isNamed || known.length >= maxItems) return false;
     await tabs.toList();
@@ -210,11 +213,12 @@ async function workThrough(pass: Pass, list: ShownList, records: ListRecords, ch
         }
       }
       if (records.isShown(record)) return record;
-      lost.push(record.index + 1);
+      lost.push(record.number);
     }
   }
   for (let place = 1, record = await findNext(); record; place++) {
     const { item } = record;
+    const left = chosen ? chosen.length + 1 : records.open().length;
     let changed: Awaited<ReturnType<typeof awaitResume>>;
     await tabs.beforeItem();
     if (await isPassedOver(pass, list, item)) {
@@ -225,15 +229,15 @@ async function workThrough(pass: Pass, list: ShownList, records: ListRecords, ch
       // The user has dealt with this one if the list still shows others.
       const others = records.items().filter(other => other !== item);
       if (!sharesItem(others, items)) {
-        await pages.fail({ ...changed, item: record.index });
+        const emptied = { reason: 'miss', error: `还有 ${left} 条没有处理：网页上已经找不到` };
+        await pages.fail(items.length === 0 ? emptied : { ...changed, item: record.number - 1 });
         return true;
       }
       records.see(items);
       if (records.isShown(record)) records.leave(record);
     } else {
-      const itemCount = place - 1 + (chosen ? chosen.length + 1 : records.open().length);
       records.work(record);
-      if (await runItem(pass, item, { item: place, itemCount, page }, record.index)) return true;
+      if (await runItem(pass, record, { item: place, itemCount: place - 1 + left, page })) return true;
       if (chosen?.length === 0) break;
       await tabs.toList();
       const isHere = (await awaitReaction(at)) || records.open().length === 0 || (await isStillThere(pass, list, records, at));
@@ -284,17 +288,16 @@ interface Place {
   page: number;
 }
 
-/** Runs the body for one item, which the user knows by its `index`; returns true if the loop should end. An item that the site refuses says nothing about the others. */
+/** Runs the body for one item; returns true if the loop should end. An item that the site refuses says nothing about the others. */
 async function runItem(
   { step, run, trace, counter, runContainer }: Pass,
-  item: ListItem,
+  { item, index, number }: Pick<KnownRecord, 'item' | 'index' | 'number'>,
   place: Place,
-  index = item.index,
 ): Promise<boolean> {
   const body = bodyOf(step, run);
   const changed = await run.at({ listItem: item }, () => awaitResume(run));
   if (changed) {
-    run.appendTrace(trace, { ...entryOf(step)(changed), item: index, failurePolicy: failurePolicyOf(step) });
+    run.appendTrace(trace, { ...entryOf(step)(changed), item: number - 1, failurePolicy: failurePolicyOf(step) });
     return true;
   }
   await run.gate();
@@ -311,7 +314,7 @@ async function runItem(
     for (const [at, child] of body.entries()) {
       // The last step of an item has to wait until its dialog has closed.
       const nextLocator = at === body.length - 1 ? undefined : (body.slice(at + 1).find(({ locator }) => locator)?.locator ?? {});
-      const result = await run.at({ nextLocator }, () => runBodyStep(child, run, index, place, runContainer));
+      const result = await run.at({ nextLocator }, () => runBodyStep(child, run, number - 1, place, runContainer));
       run.appendTrace(trace, result);
       end = isBlockingFailure(result) ? failure(result) : result.control;
       if (end) break;
@@ -327,7 +330,7 @@ async function runItem(
       iteration,
       path: 'effect',
       ...answer,
-      item: index,
+      item: number - 1,
       failurePolicy: 'stop',
     });
     if (!entry.ok) end = failure(entry);

@@ -21,6 +21,8 @@ export async function awaitResume(run: SkillRun): Promise<(Partial<TraceEntry> &
   if (before.status !== 'ok') return undefined;
   const isSame = (now: Awaited<ReturnType<typeof look>>) => now.status === 'ok' && nameOf(now) === nameOf(before);
   // The page may be loading.
-  if (isSame(await askUntil(run, { limitMs: waitMs.dialog, everyMs: waitMs.look, ask: look, isGood: isSame }))) return undefined;
+  const isUnderWay = () => run.requests.isIncomplete(run.page());
+  if (isSame(await askUntil(run, { limitMs: waitMs.dialog, everyMs: waitMs.look, isUnderWay, ask: look, isGood: isSame })))
+    return undefined;
   return { ok: false, reason: 'miss', error: '暂停期间列表变了，已找不到要处理的这一条，没有继续' };
 }

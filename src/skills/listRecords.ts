@@ -15,8 +15,10 @@ import type { ListItem } from '../../common/skill/pageOperations';
 /** A record of a list, as it was shown last. */
 export interface KnownRecord {
   item: ListItem;
-  /** Its place on the page when it appeared, by which users know it. */
+  /** Its place on the page when it appeared. */
   index: number;
+  /** Its number among all that have appeared since the run's first page, by which users know it. */
+  number: number;
   /** `new`: it has appeared after others were worked on, and may be one of those. `left`: it isn't to be worked on. */
   state: 'open' | 'new' | 'done' | 'left';
   /** How many records had been worked on when it appeared. */
@@ -70,6 +72,7 @@ export function createListRecords(counts: () => { first: number; now: number }) 
   /** All that it has shown since the pager was used, without earlier pages to which the site has gone back. */
   const ofPage = new Set<KnownRecord>();
   let turned = 0;
+  let numbered = 0;
   let hasGoneBack = false;
   /** Whether records have changed their places. */
   let hasMoved = false;
@@ -219,7 +222,8 @@ export function createListRecords(counts: () => { first: number; now: number }) 
           // Others have added it, or it is a finished one that can't be recognized.
           const isAdded = isElsewhere || room === 0 || (isBetween && (first > 0 ? now > first : fates.gone === 0));
           room = Math.max(0, room - 1);
-          known = { item, index: item.index, state: isAdded ? 'left' : isNext || workedCount === 0 ? 'open' : 'new', since: workedCount };
+          const state = isAdded ? 'left' : isNext || workedCount === 0 ? 'open' : 'new';
+          known = { item, index: item.index, number: ++numbered, state, since: workedCount };
           list.splice(isBetween ? placeOf(next) : place, 0, known);
         }
         place = placeOf(known) + 1;
@@ -238,6 +242,8 @@ export function createListRecords(counts: () => { first: number; now: number }) 
       else for (const known of shown) ofPage.add(known);
       return shown.filter((_known, at) => !pairs[at]);
     },
+    /** Call before the run's first page is seen. */
+    startNumbers: () => void (numbered = 0),
     items: () => page.map(({ item }) => item),
     /** What the page shows that may have to be worked on. */
     open,

@@ -1,5 +1,5 @@
 import { changesPage } from '../../common/skill/actions';
-import { itemsBelow, rememberItems, sharesItem } from '../../common/skill/listItems';
+import { itemsBelow, keepsFirstOwnWord, rememberItems, sharesItem } from '../../common/skill/listItems';
 import type { ListItem, ListSelector, StepLocator } from '../../common/skill/pageOperations';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { loadingBaseline } from './lastAction';
@@ -31,6 +31,10 @@ export function listOfStep(step: BrowserSkillStep, run: SkillRun): ListPlace {
 /** Whether the run's page has left the address of a list and shows none of its items. */
 export const isElsewhere = (run: SkillRun, at: string, shown: readonly ListItem[], items: readonly ListItem[]) =>
   placeOf(addressOf(run.page())) !== at && !sharesItem(shown, items);
+
+/** Whether a list begins with all known items, each in its element, though they may say something else by now, such as the time left. */
+const standStill = (known: readonly ListItem[], now: readonly ListItem[]) =>
+  known.every((old, at) => old.id === now[at]?.id && (old.text === now[at].text || keepsFirstOwnWord(old, now[at])));
 
 interface ListPage {
   items: ListItem[];
@@ -70,17 +74,23 @@ export function createShownList(step: BrowserSkillStep, run: SkillRun) {
     const page = run.page();
     const scrolled = await run.operate(page, { kind: 'scrollOn', ...shown(), undrawn });
     if (scrolled.status !== 'ok' || !scrolled.moved) return { items: [] };
-    const more = await settle(run, {
-      limitMs: waitMs.afterListScrolling,
-      everyMs: waitMs.lookAtLoading,
-      isUnderWay: () => run.requests.isPending(page),
-      async look() {
-        const now = await read();
-        const items = itemsBelow(known, now.items);
-        const sign = `${now.total} ${items.at(-1)?.text}`;
-        return items.length > 0 || now.total > maxItems ? { found: items, stableMs: waitMs.stableDrawing, sign } : undefined;
-      },
-    });
+    // Where the page or the computer is busy, the list loads later, and each look takes longer: the looks count, not the time.
+    let looksLeft = waitMs.afterListScrolling / waitMs.lookAtLoading;
+    // What has come last counts too, though it wasn't there for long.
+    let more = undefined as ListItem[] | undefined;
+    const wait = () =>
+      settle(run, {
+        limitMs: waitMs.lookAtLoading,
+        everyMs: waitMs.lookAtLoading,
+        isUnderWay: () => run.requests.isPending(page) || looksLeft-- > 0,
+        async look() {
+          const now = await read();
+          const items = standStill(known, now.items) ? now.items.slice(known.length) : itemsBelow(known, now.items);
+          more = items.length > 0 || now.total > maxItems ? items : undefined;
+          return more && { found: true, stableMs: waitMs.stableDrawing, sign: `${now.total} ${items.at(-1)?.text}` };
+        },
+      });
+    await run.requests.goOnActing(page, wait);
     if (!more) return { items: [] };
     const items = more.slice(0, maxItems - known.length);
     return items.length < more.length || known.length >= maxItems ? { items, isCut: true } : { items };
