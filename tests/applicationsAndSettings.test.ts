@@ -34,7 +34,7 @@ test('hosted applications keep their pages, and what the settings change takes e
   await foldersAndPermissionsReachTheNextTask(scene);
   await skillAndMcpServerReachTheNextCodeRun(scene);
   await withdrawnGrantClosesProgramming(scene);
-}, 600_000);
+});
 
 interface Scene extends ReturnType<typeof controlsOf> {
   server: Awaited<ReturnType<typeof openServer>>;
