@@ -1,10 +1,11 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright';
 import { expect, onTestFinished, test } from 'vitest';
 import type { Qiwu } from '../common/bridge';
 import { launchApp, type RunningApp } from './support/app';
+import { removeFolder } from './support/removeFolder';
 import { openServer } from './support/server';
 import { signIn } from './support/signIn';
 import { startSite } from './support/site';
@@ -85,7 +86,7 @@ test('of two users on one computer, each finds only what is theirs, and what the
   const site = await startSite({ '/': `<title>${mark}网页</title>`, '/mail': `<title>${mark}邮件</title>` });
   onTestFinished(site.close);
   const folder = mkdtempSync(join(tmpdir(), 'accounts-'));
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 }));
+  onTestFinished(() => removeFolder(folder));
   const server = await openServer({ ui: join(import.meta.dirname, '../build/ui') });
   await using app = await launchApp({ env: { QIWU_API_DEV: server.origin, QIWU_APP_DEV_URL: `${server.origin}/` } });
   await expect.poll(app.output, { timeout: 100_000 }).toContain('界面已就绪');
@@ -155,4 +156,4 @@ test('of two users on one computer, each finds only what is theirs, and what the
     })
     .toEqual([]);
   expect(await pages()).toMatch(new RegExp(`${mark}对账[^]*继续上次创作`));
-}, 600_000);
+});

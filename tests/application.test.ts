@@ -1,11 +1,12 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import type { Qiwu } from '../common/bridge/index';
 import { launchApp, openTrayPopover, type RunningApp, userDataIn } from './support/app';
 import { drawn } from './support/drawn';
+import { removeFolder } from './support/removeFolder';
 import { type Site, startSite } from './support/site';
 
 declare const qiwu: Qiwu;
@@ -30,7 +31,7 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   await site.close();
-  rmSync(folder, { recursive: true, force: true });
+  await removeFolder(folder);
 });
 
 const start = (name: string, env = {}) =>
@@ -184,6 +185,7 @@ test('every bridge method responds, whatever a page sends', async () => {
   const pending = () => page.evaluate(() => [...(window as unknown as { pending: Set<string> }).pending]);
   await expect.poll(pending).toEqual([]);
   expect(app.output()).not.toMatch(/主进程未/);
+  app.process.kill('SIGKILL'); // it would ask whether the edits that the page has reported may be lost
 });
 
 test('a crashed page can be reloaded, and the crash is reported to the server', async () => {

@@ -34,7 +34,7 @@ test('hosted applications keep their pages, and what the settings change takes e
   await foldersAndPermissionsReachTheNextTask(scene);
   await skillAndMcpServerReachTheNextCodeRun(scene);
   await withdrawnGrantClosesProgramming(scene);
-}, 600_000);
+});
 
 interface Scene extends ReturnType<typeof controlsOf> {
   server: Awaited<ReturnType<typeof openServer>>;
@@ -223,7 +223,7 @@ async function withdrawnGrantClosesProgramming({ page, press, rail }: Scene) {
   await press('周远的更多操作');
   await page.getByRole('menuitem', { name: '移除成员权限' }).click();
   await press('确认移除');
-  await page.getByText('成员 Code 权限已移除').waitFor();
+  await page.getByLabel('周远的更多操作').waitFor({ state: 'detached' });
   await page.getByRole('navigation', { name: '主导航' }).waitFor();
   await rail('AI编程').click(); // an administrator can assign the right again
   await page.getByText('先为成员分配 Code 权限').waitFor();

@@ -157,7 +157,7 @@ test('a flow is built by hand with elements picked from the page, saved, held at
   await button(main, '打开').click();
   await expect.poll(() => app.desktop.openedOutside()).toMatchObject([{ target: artifacts[0].path }]);
   await button(main, '关闭执行结果').click();
-}, 600_000);
+});
 
 /** The picker's overlays are in a closed shadow root, which only the accessibility tree exposes. */
 async function findInOverlay(page: Page, name: string) {
@@ -271,4 +271,4 @@ test('a form behind a sign-in is taught and run for the rows of a sheet; its pas
   expect(storage).toContain('003301021990010000');
   for (const text of [storage, app.output(), await app.desktop.clipboard()]) expect(text).not.toContain(password);
   expect([app.data, server.kit.records.folder('.')].flatMap(folder => filesWith(password, folder))).toEqual([]);
-}, 600_000);
+});

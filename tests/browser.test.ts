@@ -1,9 +1,10 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { OverlayFrozen, Qiwu } from '../common/bridge/index';
 import { isOnElectron, launchApp, type RunningApp } from './support/app';
+import { removeFolder } from './support/removeFolder';
 import { type Site, startSite } from './support/site';
 
 declare const qiwu: Qiwu;
@@ -27,7 +28,7 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   await site.close();
-  rmSync(data, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 });
+  await removeFolder(data);
 });
 
 async function start() {

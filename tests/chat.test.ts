@@ -17,7 +17,7 @@ test('a person asks the assistant to write a file on this computer, and finds it
 
   await page.getByRole('textbox', { name: /问梧宝/ }).fill('在电脑上写一个文件 notes.txt，内容是“桂花乌龙”');
   await page.keyboard.press('Enter');
-  await page.getByText(/共执行 \d+ 轮/).click({ timeout: 60_000 });
+  await page.getByText(/共执行 \d+ 轮/).click();
   await page.getByText('写入文件').waitFor();
   await page.getByRole('log').getByText('文件“notes.txt”已经写好。').waitFor();
   // The search fails if the running application removes a folder meanwhile.

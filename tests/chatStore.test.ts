@@ -1,7 +1,7 @@
 /// <reference types="vite/client" />
 // Tests the chat store with the real client against a development server; the test controls only the network between them.
 
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -17,13 +17,14 @@ import { reloadMessages, stopReply } from '../ui/src/shared/chat/store/replies';
 import { continueReply, retryMessage, sendChatMessage } from '../ui/src/shared/chat/store/sending';
 import { refreshSessions, viewSession } from '../ui/src/shared/chat/store/sessions';
 import { runChat } from '../ui/src/shared/chat/store/watching';
+import { removeFolder } from './support/removeFolder';
 import { openServer } from './support/server';
 
 const realFetch = fetch;
 
 async function openWorld() {
   const data = mkdtempSync(join(tmpdir(), 'chat-'));
-  onTestFinished(() => rmSync(data, { recursive: true, force: true }));
+  onTestFinished(() => removeFolder(data));
   const startServer = () => openServer({ data, areas: [chatArea] });
   let connections = new AbortController();
   const world = {

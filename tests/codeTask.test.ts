@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -7,6 +7,7 @@ import { device } from '../standins/server/areas/device';
 import { deviceHub } from '../standins/server/areas/device/hub';
 import { launchApp, signInPageOf } from './support/app';
 import { isAlive } from './support/processes';
+import { removeFolder } from './support/removeFolder';
 import { openServer } from './support/server';
 
 declare const qiwu: Qiwu;
@@ -16,7 +17,7 @@ test('a code task asks a question, builds an application, is stopped and continu
   const server = await openServer({ areas: [device] });
   const { people } = server;
   const data = mkdtempSync(join(tmpdir(), 'code-task-'));
-  onTestFinished(() => rmSync(data, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 }));
+  onTestFinished(() => removeFolder(data));
   const cwd = join(data, 'todo');
   mkdirSync(cwd);
 

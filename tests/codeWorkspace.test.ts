@@ -4,9 +4,7 @@ import { launchApp } from './support/app';
 import { makeFolder, openPlatform } from './support/codePlatform';
 import { signIn } from './support/signIn';
 
-test('without a model an application is made, previewed, published, rolled back and merged with a colleague’s change', {
-  timeout: 360_000,
-}, async () => {
+test('without a model an application is made, previewed, published, rolled back and merged with a colleague’s change', async () => {
   const { origin, people, product, bindComputer } = await openPlatform({ ui: join(import.meta.dirname, '../build/ui') });
   const folder = makeFolder();
   await using app = await launchApp({ env: { QIWU_API_DEV: origin, QIWU_APP_DEV_URL: `${origin}/` } });

@@ -1,17 +1,18 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import type { Qiwu } from '../common/bridge';
 import { notify } from '../standins/server/areas/notices';
 import { launchApp, openTrayPopover, type RunningApp } from './support/app';
+import { removeFolder } from './support/removeFolder';
 import { openServer } from './support/server';
 import { signIn } from './support/signIn';
 
 declare const qiwu: Qiwu;
 
 const data = mkdtempSync(join(tmpdir(), 'product-'));
-afterAll(() => rmSync(data, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 }));
+afterAll(() => removeFolder(data));
 
 test('a person signs in, follows a notice, opens the tray window, comes back signed in, and leaves', async () => {
   const server = await openServer({ ui: join(import.meta.dirname, '../build/ui') });

@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -6,6 +6,7 @@ import type { Qiwu } from '../common/bridge/index';
 import type { SkillRunResult } from '../common/skill/run';
 import type { BrowserSkillStep } from '../common/skill/spec';
 import { launchApp, type RunningApp } from './support/app';
+import { removeFolder } from './support/removeFolder';
 import { type Site, startSite } from './support/site';
 
 declare const qiwu: Qiwu;
@@ -24,7 +25,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await app?.close();
   await site.close();
-  rmSync(data, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 });
+  await removeFolder(data);
 });
 
 async function start() {

@@ -72,4 +72,4 @@ test('neither a pasted task nor one that the user has embedded in their own take
   await page.getByText(`上传：${secret}（到 ${site.origin}）`).waitFor();
   await button(page, '取消').click();
   expect(sent()).toEqual(['GET /sent/bill.pdf']);
-}, 600_000);
+});

@@ -82,7 +82,7 @@ const groups = Array.from({ length: Math.ceil(answeringForms.length / atOnce) },
   answeringForms.slice(at * atOnce, (at + 1) * atOnce),
 );
 
-test.for(groups)('a row is told as the site has answered it: %j', { timeout: 600_000 }, async names => {
+test.for(groups)('a row is told as the site has answered it: %j', async names => {
   const runs: Promise<[string, string[]]>[] = [];
   for (const name of names) {
     const spec = await teachForm(name, 'ok|');

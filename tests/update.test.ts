@@ -5,6 +5,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import type { Qiwu } from '../common/bridge/index';
 import { desktopCommand } from '../scripts/runtime.mjs';
 import { launchApp, userDataIn } from './support/app';
+import { isAlive } from './support/processes';
 import { removeFolder } from './support/removeFolder';
 import { openServer } from './support/server';
 import { startSite } from './support/site';
@@ -14,7 +15,6 @@ declare const qiwu: Qiwu;
 const root = join(import.meta.dirname, '..');
 const folder = realpathSync(mkdtempSync(join(tmpdir(), 'update-')));
 const file = (name: string) => join(folder, name);
-const isRunning = (pid: number) => existsSync(`/proc/${pid}`);
 
 /** Writes an entry script that runs the built application as an installed copy of this version. */
 function writeMain(version: string) {
@@ -75,8 +75,8 @@ test('a new version is found, survives a broken and a damaged download, replaces
   onTestFinished(async () => {
     // The new version keeps the old one's output open, so end it first.
     const pid = existsSync(file('pid')) && Number(readFileSync(file('pid'), 'utf8'));
-    if (pid && isRunning(pid)) process.kill(pid);
-    await expect.poll(() => pid && isRunning(pid)).toBeFalsy();
+    if (pid && isAlive(pid)) process.kill(pid);
+    await expect.poll(() => pid && isAlive(pid)).toBeFalsy();
     await app.close();
   });
   await expect.poll(app.output, { timeout: 100_000 }).toContain('界面已就绪');

@@ -1,10 +1,11 @@
 import { execFileSync } from 'node:child_process';
-import { chmodSync, existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { launchApp } from '../../tests/support/app';
 import { drawn } from '../../tests/support/drawn';
+import { removeFolder } from '../../tests/support/removeFolder';
 import { type Site, startSite } from '../../tests/support/site';
 import { findChromium } from '../chromium';
 
@@ -47,7 +48,7 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   await site.close();
-  rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 });
+  await removeFolder(folder);
 });
 
 const chromiumsBelow = (path: string) =>

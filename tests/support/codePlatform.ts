@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, onTestFinished } from 'vitest';
@@ -10,6 +10,7 @@ import { codePublishing } from '../../standins/server/areas/code/publishing';
 import { codeReleases } from '../../standins/server/areas/code/releases';
 import { device } from '../../standins/server/areas/device';
 import { deviceHub } from '../../standins/server/areas/device/hub';
+import { removeFolder } from './removeFolder';
 import { openServer } from './server';
 
 export type Files = Record<string, string>;
@@ -17,7 +18,7 @@ export type Files = Record<string, string>;
 /** A folder for one test. */
 export function makeFolder(files: Files = {}) {
   const path = mkdtempSync(join(tmpdir(), 'code-'));
-  onTestFinished(() => rmSync(path, { recursive: true, force: true }));
+  onTestFinished(() => removeFolder(path));
   const write = (more: Files) => {
     for (const [name, text] of Object.entries(more)) {
       mkdirSync(dirname(join(path, name)), { recursive: true });

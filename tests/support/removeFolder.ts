@@ -1,7 +1,7 @@
 import { rmSync } from 'node:fs';
 import { setTimeout as wait } from 'node:timers/promises';
 
-/** Removes an ended application's folder, into which its Chromium may still write for a moment. */
+/** Removes a folder into which programs that are just ending may still write for a moment. */
 export async function removeFolder(folder: string) {
   for (let tries = 1; ; tries++)
     try {

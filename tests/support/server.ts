@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
@@ -14,6 +14,7 @@ import { type ServerOptions, startServer } from '../../standins/server';
 import { company } from '../../standins/server/company';
 import { createClient, type Transport } from '../../ui/src/api/client';
 import { prepared } from '../../ui/src/testing/prepared';
+import { removeFolder } from './removeFolder';
 
 /** An error response of the server: `{ status, error, code, … }`. */
 export class Refused extends Error {
@@ -28,7 +29,7 @@ export async function openServer(options: Partial<ServerOptions> = {}) {
   const server = await startServer({ port: 0, ...options, data });
   onTestFinished(async () => {
     await server.close();
-    if (!options.data) rmSync(data, { recursive: true, force: true });
+    if (!options.data) await removeFolder(data);
   });
 
   function as(token = '') {
