@@ -4,8 +4,6 @@ import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/
 import type { ToolServerConfig } from './configuration';
 import type { Tool } from './tools';
 
-const connectMs = 10_000;
-
 /** Starts the configured tool servers and returns their tools; a server that can't start is skipped. */
 export async function startToolServers(servers: Record<string, ToolServerConfig>, onFailure: (name: string, message: string) => void) {
   const clients: Client[] = [];
@@ -15,9 +13,9 @@ export async function startToolServers(servers: Record<string, ToolServerConfig>
       .map(async ([name, server]) => {
         const client = new Client({ name: 'zaru', version: '1.0.0' });
         try {
-          await client.connect(transportTo(server), { timeout: connectMs });
+          await client.connect(transportTo(server));
           clients.push(client);
-          const listed = await client.listTools(undefined, { timeout: connectMs });
+          const listed = await client.listTools();
           return listed.tools.map(tool => toTool(client, name, tool, (server.tool_timeout_sec ?? 60) * 1000));
         } catch (error) {
           onFailure(name, error instanceof Error ? error.message : String(error));

@@ -5,7 +5,7 @@ import { supplyChainApi } from '../api/supplyChain';
 import { FinanceApp } from '../applications/finance/FinanceApp';
 import { AttendanceManagementPage } from '../applications/hr/attendance/AttendanceManagementPage';
 import { SupplyChainApp } from '../applications/supplyChain/SupplyChainApp';
-import { currentBeijingValue, toBeijingValue } from '../kit';
+import { currentBeijingValue } from '../kit';
 import { prepared } from '../testing/prepared';
 import { button, field, page, pick, row } from '../testing/render';
 import { renderSignedIn, signInAs } from '../testing/signedIn';
@@ -13,7 +13,6 @@ import { renderSignedIn, signInAs } from '../testing/signedIn';
 afterEach(() => void vi.useRealTimers());
 
 const dayMs = 86_400_000;
-const [today, tomorrow] = [currentBeijingValue('date'), toBeijingValue(Date.now() + dayMs, 'date')];
 const combobox = (name: string) => page.getByRole('combobox', { name });
 
 const openModule = (name: string) => page.getByRole('navigation').getByText(name, { exact: true }).click();
@@ -158,7 +157,9 @@ test.each(forms)(
     await form.prepare?.();
     await renderSignedIn(form.shows);
     await form.open();
+    const today = currentBeijingValue('date');
     vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + dayMs });
+    const tomorrow = currentBeijingValue('date');
     window.dispatchEvent(new Event('focus'));
     await form.comeBack?.();
     for (const date of form.dates) await expect.element(combobox(`${date}，北京时间`).first()).toHaveValue(tomorrow);

@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { describe, expect, onTestFinished, test } from 'vitest';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { openServer } from '../../../../../tests/support/server';
 import { beijingDay } from '../../../beijingDay';
 import { departmentSeeds, teamSeeds } from '../../../companySeed';
@@ -12,6 +12,9 @@ import { monthFromNow } from '../staff';
 import { type DayEvidence, dailyResult } from './dailyResult';
 import { seedRules } from './seed';
 import { attendanceStore, daysBetween } from './store';
+
+// The date stays the same, also when the tests run past midnight.
+vi.useFakeTimers({ toFake: ['Date'] });
 
 const [fixed, flexible] = seedRules();
 const monday = '2025-03-03';
