@@ -177,7 +177,7 @@ async function takeEach(pass: Pass, list: ShownList, records: ListRecords, { pag
     work = more;
     known.push(...more);
   }
-  // Records that say something else each second, and have the same names, can't be found again.
+  // Records that say something else each second, and have no name or number before that, can't be found again.
   if (whole && 2 * known.length < whole.length && (await list.read()).total > 0)
     note(pass, 'limit', '列表还有更多，后面的没有处理', { isCut: true });
   return false;
