@@ -42,6 +42,28 @@ const inCards = (names: string[], shown: number, more: object = {}): EverydaySit
   told: '执行完成',
 });
 
+/** Twelve records that don't fit into the window and show how much time is left for them: each has `apart` seconds less than the one before. */
+const countingDown = (nameOf: (at: number) => string, texts: string, apart: number): EverydaySite => {
+  const names = Array.from({ length: 12 }, (_, at) => nameOf(at + 1));
+  const rows = names.map(
+    name => `<li style="height: 150px">${texts.replace('<b>', `<b>${name}`)} <button onclick="done(this)">通过</button>`,
+  );
+  return {
+    pages: {
+      '/a': `<ul>${rows.join('')}</ul><script>
+        let now = 0;
+        const timeLeft = at => 3000 - now - ${apart} * at;
+        const tick = () => { now++; document.querySelectorAll('i').forEach((one, at) => { one.textContent = '00:' + Math.floor(timeLeft(at) / 60) + ':' + (timeLeft(at) % 60); }); };
+        tick();
+        setInterval(tick, 1000);
+        function done(button) { const name = button.parentNode.querySelector('b').textContent; ${send('name')}; }</script>`,
+    },
+    steps: [open('/a'), loop(['ok']), click('ok', '通过', inItem('通过'))],
+    received: names,
+    told: '执行完成',
+  };
+};
+
 const numbered = [1, 2, 3, 4, 5].map(at => `QJ000${at}`);
 const unnumbered = ['张三 事假 1 天', '李四 事假 1 天', '王五 事假 2 天', '张三 病假 1 天', '李四 病假 2 天'];
 const remindEverySecond = [
@@ -214,19 +236,12 @@ const sites: Record<string, EverydaySite> = {
     received: Array.from({ length: 16 }, (_, at) => `${at + 1}`),
     told: '执行完成',
   },
-  'a long list whose records count down the time left is processed to its end': {
-    pages: {
-      '/a': `<ul id=list></ul><script>
-        for (let at = 1; at < 13; at++) list.insertAdjacentHTML('beforeend', '<li style="height: 150px"><b>张' + at + '</b> 剩余 <i></i><button onclick="done(this)">通过</button></li>');
-        let left = 900;
-        const tick = () => { left--; for (const one of document.querySelectorAll('i')) one.textContent = '00:' + Math.floor(left / 60) + ':' + (left % 60); };
-        tick();
-        setInterval(tick, 1000);
-        function done(button) { const name = button.parentNode.querySelector('b').textContent; ${send('name')}; }</script>`,
-    },
-    steps: [open('/a'), loop(['ok']), click('ok', '通过', inItem('通过'))],
-    received: Array.from({ length: 12 }, (_, at) => `张${at + 1}`),
-    told: '执行完成',
+  'a long list whose records count down the time left is processed to its end': countingDown(at => `张${at}`, '<b></b> 剩余 <i></i>', 0),
+  'one whose records have a time of their own before their number is, too': countingDown(at => `WX${1000 + at}`, '<i></i> <b></b>', 137),
+  'one whose records also have the same names is said to be left unfinished': {
+    ...countingDown(at => ['张三', '李四', '王五'][at % 3], '<b></b> 剩余 <i></i>', 0),
+    received: ['李四'],
+    told: '部分任务已完成：后面还有更多内容没有处理',
   },
   'a list that draws only what is in view is processed to its end': {
     pages: {

@@ -162,10 +162,10 @@ test.concurrent.each([
     '步骤「批量操作」执行失败：第 2 条：暂停期间列表变了，已找不到要处理的这一条，没有继续',
   ],
   [
-    'tells what is left once its user has emptied the list',
+    'tells what is left, and that it goes no further, once its user has emptied the page',
     "list.innerHTML = ''",
     '1-1 ',
-    '步骤「批量操作」执行失败：还有 1 条没有处理：网页上已经找不到',
+    '步骤「批量操作」执行失败：本页还有 1 条没有处理：网页上已经找不到，没有继续翻页',
   ],
   ['waits for a list that its user has loaded again', '/late', '1-2 2-1 2-2 3-1 3-2 ', undefined],
 ])('a run that is paused within a list %s', async (_behaviour, meanwhile, seen, error) => {

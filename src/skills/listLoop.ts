@@ -177,6 +177,9 @@ async function takeEach(pass: Pass, list: ShownList, records: ListRecords, { pag
     work = more;
     known.push(...more);
   }
+  // Records that say something else each second, and have no name or number before that, can't be found again.
+  if (whole && 2 * known.length < whole.length && (await list.read()).total > 0)
+    note(pass, 'limit', '列表还有更多，后面的没有处理', { isCut: true });
   return false;
 }
 
@@ -229,7 +232,8 @@ async function workThrough(pass: Pass, list: ShownList, records: ListRecords, ch
       // The user has dealt with this one if the list still shows others.
       const others = records.items().filter(other => other !== item);
       if (!sharesItem(others, items)) {
-        const emptied = { reason: 'miss', error: `还有 ${left} 条没有处理：网页上已经找不到` };
+        const rest = `还有 ${left} 条没有处理：网页上已经找不到`;
+        const emptied = { reason: 'miss', error: step.until?.next && !chosen ? `本页${rest}，没有继续翻页` : rest };
         await pages.fail(items.length === 0 ? emptied : { ...changed, item: record.number - 1 });
         return true;
       }

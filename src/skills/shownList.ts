@@ -1,5 +1,5 @@
 import { changesPage } from '../../common/skill/actions';
-import { itemsBelow, keepsFirstOwnWord, rememberItems, sharesItem } from '../../common/skill/listItems';
+import { isSameRecord, itemsBelow, keepsFirstOwnWord, rememberItems, sharesItem } from '../../common/skill/listItems';
 import type { ListItem, ListSelector, StepLocator } from '../../common/skill/pageOperations';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { loadingBaseline } from './lastAction';
@@ -34,7 +34,7 @@ export const isElsewhere = (run: SkillRun, at: string, shown: readonly ListItem[
 
 /** Whether a list begins with all known items, each in its element, though they may say something else by now, such as the time left. */
 const standStill = (known: readonly ListItem[], now: readonly ListItem[]) =>
-  known.every((old, at) => old.id === now[at]?.id && (old.text === now[at].text || keepsFirstOwnWord(old, now[at])));
+  known.every((old, at) => old.id === now[at]?.id && (isSameRecord(old, now[at]) || keepsFirstOwnWord(old, now[at])));
 
 interface ListPage {
   items: ListItem[];
