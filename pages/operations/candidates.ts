@@ -25,6 +25,7 @@ import {
   wholeRowOf,
   withRoot,
 } from '../locator';
+import { topDialog } from './dialogs';
 import { attributeOf, readMeaning, renderedText, saysOnly, saysStable, typedInto } from './meaning';
 import { type Form, fields, isOtherElement, isReplacement } from './otherElement';
 
@@ -138,7 +139,12 @@ function search(locator: Form, scope: Scope): Element[] {
   }
   const isMissing = ([element, ...others]: Element[]) => !element || (!others.length && isOtherElement(element, locator, root));
   if (!isMissing(found)) return found;
-  if ((bound || isCovered) && !found.length) return [];
+  if (bound && !found.length) return [];
+  if (isCovered && !found.length) {
+    // An open dialog may have the button that is meant, in another form than the one behind it.
+    const dialog = topDialog();
+    return dialog && dialog !== root && root.contains(dialog) ? search({ ...locator, xpath: undefined }, { ...scope, root: dialog }) : [];
+  }
   for (const elements of fallbackSearches(locator, scope, meaning)) if (!isMissing(elements)) return elements.filter(scope.counts);
   return [];
 }

@@ -246,6 +246,19 @@ describe('a target', () => {
     expect(await page.title()).toBe('save');
   });
 
+  const editing = (inner: string) => `<div role=dialog ${box(0, 0, 300, 200, 'z-index:9')}>编辑${inner}</div>`;
+  test.for<[string, string, StepLocator, string]>([
+    ['a link', editing('<a id=own href="#">保存</a>'), save, 'own'],
+    ['a drawn button', editing('<div id=own style="cursor:pointer">保存</div>'), { tag: 'button', domText: '保存' }, 'own'],
+    ['a button with a count', editing('<button id=own>保存 (3)</button>'), save, 'own'],
+    ['none, if the page has a unique path', editing('<a id=own href="#">保存</a>'), { ...save, css: '#save' }, ''],
+  ])('of a button behind a dialog and that of the dialog, the latter is pressed: %s', async ([, dialog, locator, pressed], { page }) => {
+    await page.setContent(`<button id=save>保存</button>${dialog}`);
+    await page.evaluate('onclick = ({ target }) => { document.title += target.id; }');
+    expect(await ask(page, { kind: 'act', locator })).toMatchObject({ status: pressed ? 'ok' : 'miss' });
+    expect(await page.title()).toBe(pressed);
+  });
+
   test('an auxiliary text picked in the editor is found where its record has moved', async ({ page }) => {
     const draw = (names: string[]) =>
       page.setContent(`<table>${names.map(name => `<tr><td>${name}<td><button id="${name}">审核</button>`).join('')}</table>`);
