@@ -10,7 +10,8 @@ const closers = 'button, [role="button"], [class*="close"], [aria-label*="close"
 const isDialogLike = (element: Element) => element.matches(`${declared}, ${named}`) || isModalSurface(element);
 
 const positionOf = (element: Element) => getComputedStyle(element).position;
-const isLayer = (element: Element) => ['fixed', 'absolute'].includes(positionOf(element));
+/** Whether an element lies over the page instead of taking room in it. */
+export const isLayer = (element: Element) => ['fixed', 'absolute'].includes(positionOf(element));
 
 /** The whole dialog that a dialog-like element belongs to: libraries give a dialog's parts class names like the dialog's own. */
 function wholeDialog(element: Element): Element {

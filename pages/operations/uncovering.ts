@@ -1,15 +1,13 @@
 import type { PageOperations } from '../../common/skill/pageOperations';
 import { isModalSurface, modalSurfaceOf } from '../locator';
 import { covered } from './candidates';
-import { topDialog } from './dialogs';
+import { isLayer, topDialog } from './dialogs';
 import { memory } from './memory';
 import { pressAt } from './pointer';
 import { rootFor } from './target';
 
 /** What a form is filled in and sent with, also where the page draws it. */
 const controls = 'input, select, textarea, button, label, [role="combobox"], [role="checkbox"], [role="radio"], [role="switch"]';
-
-const isLayer = (element: Element) => /absolute|fixed/.test(getComputedStyle(element).position);
 
 /** Whether an element lies in a layer of its own, as the entries of a list do that a field has opened. */
 function isInOwnLayer(element: Element, field: Element): boolean {

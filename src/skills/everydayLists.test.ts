@@ -42,6 +42,14 @@ const inCards = (names: string[], shown: number, more: object = {}): EverydaySit
   told: '执行完成',
 });
 
+/** A list of `total` records that shows eight, and eight more each time that its page calls `more`. */
+const growing = (total: number, script: string) => `<ul id=list></ul><script>
+  let count = 0;
+  const more = () => { for (let at = 0; at < 8 && count < ${total}; at++) list.insertAdjacentHTML('beforeend', '<li style="height: 150px"><b>' + ++count + '</b> <button onclick="done(this)">通过</button></li>'); };
+  more();
+  ${script}
+  function done(button) { const name = button.parentNode.querySelector('b').textContent; ${send('name')}; }</script>`;
+
 /** Twelve records that don't fit into the window and show how much time is left for them: each has `apart` seconds less than the one before. */
 const countingDown = (nameOf: (at: number) => string, texts: string, apart: number): EverydaySite => {
   const names = Array.from({ length: 12 }, (_, at) => nameOf(at + 1));
@@ -205,13 +213,11 @@ const sites: Record<string, EverydaySite> = {
   },
   'a list that waits a while before it loads more is processed to its end': {
     pages: {
-      '/a': `<ul id=list></ul><script>
-        let count = 0;
-        const more = () => { for (let at = 0; at < 8 && count < 24; at++) list.insertAdjacentHTML('beforeend', '<li style="height: 150px"><b>' + ++count + '</b> <button onclick="done(this)">通过</button></li>'); };
-        more();
-        let timer;
-        onscroll = () => { clearTimeout(timer); if (innerHeight + scrollY > document.body.scrollHeight - 200) timer = setTimeout(() => fetch('/more').then(more), 600); };
-        function done(button) { const name = button.parentNode.querySelector('b').textContent; ${send('name')}; }</script>`,
+      '/a': growing(
+        24,
+        `let timer;
+        onscroll = () => { clearTimeout(timer); if (innerHeight + scrollY > document.body.scrollHeight - 200) timer = setTimeout(() => fetch('/more').then(more), 600); };`,
+      ),
       '/more': { delayMs: 200 },
     },
     steps: [open('/a'), loop(['ok']), click('ok', '通过', inItem('通过'))],
@@ -220,16 +226,14 @@ const sites: Record<string, EverydaySite> = {
   },
   'a list that a busy page loads late, from a slow site, is processed to its end': {
     pages: {
-      '/a': `<ul id=list></ul><script>
-        let count = 0;
-        const more = () => { for (let at = 0; at < 8 && count < 16; at++) list.insertAdjacentHTML('beforeend', '<li style="height: 150px"><b>' + ++count + '</b> <button onclick="done(this)">通过</button></li>'); };
-        more();
-        onscroll = () => {
+      '/a': growing(
+        16,
+        `onscroll = () => {
           onscroll = null;
           for (const end = Date.now() + 6000; Date.now() < end; );
           setTimeout(() => fetch('/more').then(more), 3000);
-        };
-        function done(button) { const name = button.parentNode.querySelector('b').textContent; ${send('name')}; }</script>`,
+        };`,
+      ),
       '/more': { delayMs: 3500 },
     },
     steps: [open('/a'), loop(['ok']), click('ok', '通过', inItem('通过'))],
