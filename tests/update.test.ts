@@ -103,7 +103,7 @@ test('a new version is found, survives a broken and a damaged download, replaces
   expect(await app.exited).toBe(0);
 
   const updates = join(userDataIn(file('data')), 'updates');
-  await expect.poll(() => readdirSync(updates), { timeout: 100_000 }).toEqual(['update-helper.js']);
+  await expect.poll(() => readFileSync(join(updates, '../logs/app.log'), 'utf8'), { timeout: 100_000 }).toContain('新版 1.1.0 已成功启动');
+  expect(readdirSync(updates)).toEqual(['update-helper.js']);
   expect(readFileSync(installed, 'utf8')).toBe(offered);
-  expect(readFileSync(join(updates, '../logs/app.log'), 'utf8')).toContain('新版 1.1.0 已成功启动');
 });

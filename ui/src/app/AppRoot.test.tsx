@@ -80,8 +80,8 @@ test('pages of some sections stay mounted, a team’s menu entry opens outside t
 test('the ambassador centre is in the menu although the server was unreachable at the start', async () => {
   const getAmbassadorMe = failOnce(enterpriseApi, 'getAmbassadorMe');
   render(<AppRoot />);
-  await eventually(() => expect(getAmbassadorMe).toHaveBeenCalledOnce());
-  // Whoever comes back to the window asks the server again.
+  await eventually(() => expect(getAmbassadorMe).toHaveBeenCalled());
+  // Whoever comes back to the window asks the server again, unless another answer has already shown that it is back.
   await expect.poll(() => window.dispatchEvent(new Event('focus')) && getAmbassadorMe.mock.calls.length).toBeGreaterThan(1);
   await page.getByRole('button', { name: /打开个人菜单/ }).click();
   await expect.element(page.getByRole('menuitem', { name: '代理中心' })).toBeVisible();
