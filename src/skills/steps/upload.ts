@@ -64,7 +64,10 @@ async function uploadFiles(
   // be clicked again.
   const isAwaited =
     marked.status === 'foreign-site' || (marked.status === 'miss' && !('reason' in marked && marked.reason === 'not-file-input'));
-  if (isAwaited && (await waitForTarget(run, page, step, step.locator))) marked = await mark();
+  if (isAwaited) {
+    await waitForTarget(run, page, step, step.locator);
+    marked = await mark(); // also says why there is none: the page may have left for another site meanwhile
+  }
   if (marked.status !== 'ok') return marked;
   try {
     return await withDebugger(page, async () => {
