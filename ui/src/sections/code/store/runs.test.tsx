@@ -169,14 +169,15 @@ test('what was sent before the page ended is offered again, complete and in its 
 });
 
 test('the first message of a session that was not made before the page ended is back in the composer', async () => {
-  const { kill, ws, project } = await openProject();
+  const { kill, ws, project, session } = await openProject();
   select(ws, project.id);
   const create = vi.spyOn(enterpriseApi, 'createCodeSession').mockImplementation(never);
   void sendCodeMessage(ws, '做排班');
   await expect.poll(() => create).toHaveBeenCalled();
   kill();
   const { ws: reloaded } = await openPage();
-  expect(reloaded.drafts.of(`new:${project.id}`).text).toBe('做排班');
+  await expect.poll(() => reloaded.get().sessionId).toBe(session.sessionId);
+  expect(reloaded.drafts.of(session.sessionId).text).toBe('做排班');
 });
 
 test('lost server responses store neither the message nor the reply twice', async () => {
