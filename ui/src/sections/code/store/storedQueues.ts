@@ -10,7 +10,7 @@ export function createStoredQueues() {
   return {
     read: () =>
       Object.entries(stored.all())
-        .filter(([, queue]) => Array.isArray(queue))
+        .filter(([, queue]) => Array.isArray(queue) && queue.length > 0)
         .map(([key, queue]) => [key, queue.map(held)] as const),
     set(key: string, queue: CodeQueuedMessage[]) {
       const entries = queue.map(entry => ({ ...entry, attachments: entry.attachments.map(({ attachment }) => ({ attachment })) }));
