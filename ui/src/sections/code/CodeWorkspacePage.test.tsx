@@ -38,12 +38,9 @@ test('a template is installed once although the project’s response is lost, an
   await page.getByRole('textbox').fill('加上评分');
   await button('发送').click();
   const run = await vi.waitUntil(() => runs[0], 50_000);
-  const unsaved = () => desktop.callsOf('setUnsavedEdits').at(-1);
   await page.getByRole('textbox').fill('还要照片');
   await button('加入待发送').click();
-  await expect.poll(unsaved).toEqual([true]); // quitting, reloading and changing the team ask first
   await button('删除待发送消息').click();
-  await expect.poll(unsaved).toEqual([false]);
   run.emit({ stream: 'subagent', subagentId: 'a', description: '查资料' });
   run.emit({ stream: 'interaction', interaction: { requestId: 'r', kind: 'plan', content: '先加字段' } });
   await button('批准计划').click();

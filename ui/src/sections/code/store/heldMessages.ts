@@ -7,6 +7,7 @@ export const heldTexts = {
   unsent: '发送失败，不会自动发送',
   failed: '前面的消息没有执行成功，不会自动发送',
   stopped: '前面的回复已停止，不会自动发送',
+  reloaded: '重新打开后不会自动发送',
   unfinished: '前面的任务还没有执行完，完成后才会发送',
 };
 export type HeldReason = keyof typeof heldTexts;

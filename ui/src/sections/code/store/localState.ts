@@ -79,8 +79,6 @@ export interface OpenRun {
   content: string;
   /** Empty while it is unknown whether the server has the message. */
   executionId: string;
-  /** The text is back in the composer or the queue. */
-  returned?: boolean;
   /** Why the run could not start, when that could not be stored. */
   failure?: string;
 }

@@ -20,7 +20,7 @@ export const settleOpenRuns = (ws: Workspace) =>
         if ([403, 404].includes(statusOf(error) ?? 0)) ws.openRuns.set(key, undefined);
       });
     }
-    // Queued messages are lost on reload, and so is a repair that had not started.
+    // Queued messages are held after a reload, and so is a repair that had not started.
     const open = Object.values(ws.openRuns.all());
     for (const repair of Object.values(ws.get().repairs)) {
       if (repair?.status !== 'running' || open.some(({ sessionId }) => sessionId === repair.sessionId)) continue;
@@ -39,11 +39,8 @@ async function settle(ws: Workspace, key: string): Promise<void> {
   const executionId = open.executionId || (await findStoredMessage(ws, open));
   if (isSettledBySend()) return;
 
-  if (!executionId) {
-    if (!open.returned) ws.drafts.restore(sessionId, { text: open.content, attachments: [] });
-    return ws.openRuns.set(key, undefined);
-  }
-  ws.openRuns.set(key, { ...open, executionId, returned: false });
+  if (!executionId) return ws.openRuns.set(key, undefined);
+  ws.openRuns.set(key, { ...open, executionId });
   // The runner reports only a session's latest run. This run's result may be hidden behind it, and appears once that one is acknowledged.
   if (kept) {
     noteSnapshot(ws, kept);

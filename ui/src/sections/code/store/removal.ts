@@ -49,6 +49,7 @@ async function finishStoppedRun(ws: Workspace, session: SessionRef, stoppedId: s
 
 function forgetSession(ws: Workspace, sessionId: string) {
   ws.set({ runs: { ...ws.get().runs, [sessionId]: undefined } });
+  ws.queues.set(sessionId, []);
   ws.drafts.clear(sessionId);
   ws.messageCache.delete(sessionId);
   followRepairSession(ws, sessionId, 'failed');

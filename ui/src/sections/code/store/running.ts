@@ -18,13 +18,14 @@ import { findApiApplication } from './projects';
 import { followRepairSession } from './repairs';
 import type { RunPlace } from './runPlace';
 import { changeSession } from './sessionLists';
-import { type CodeRunTracker, isGone, noLiveReply, type SessionRef, type Workspace } from './workspace';
+import { type CodeQueuedMessage, type CodeRunTracker, isGone, noLiveReply, type SessionRef, type Workspace } from './workspace';
 
 /** A message that is ready to run. */
 interface CodeRun extends SessionRef, RunPlace {
   task: string;
   shownText: string;
   attachments: ComposerAttachment[];
+  unstored: CodeQueuedMessage;
   /** Called when the message could not be stored. */
   giveBack(): void;
 }
@@ -35,7 +36,7 @@ export async function runCodeMessage(ws: Workspace, bridge: Qiwu, run: CodeRun):
   const tracker: CodeRunTracker = { projectId, sessionId, executionId: '', cancelled: false };
   let end: CodeTaskSnapshot | undefined;
   let hasStarted = false;
-  ws.changeRun(sessionId, { tracker, preparing: false, stopping: false, interaction: undefined, subagents: [] });
+  ws.changeRun(sessionId, { tracker, preparing: false, unstored: run.unstored, stopping: false, interaction: undefined, subagents: [] });
   followRepairSession(ws, sessionId, 'running');
   try {
     await storeUserMessage(ws, tracker, run);
@@ -72,7 +73,7 @@ async function storeUserMessage(ws: Workspace, tracker: CodeRunTracker, { shownT
   const { projectId, sessionId } = tracker;
   // A message that is sent again after a lost response keeps its key, so the server stores it once.
   const unsure = Object.entries(ws.openRuns.all()).find(
-    ([, open]) => open.returned && open.sessionId === sessionId && open.content === content,
+    ([, open]) => !open.executionId && open.sessionId === sessionId && open.content === content,
   );
   const idempotencyKey = unsure?.[0] ?? crypto.randomUUID();
   const open = { projectId, sessionId, content, executionId: '' };
@@ -90,6 +91,7 @@ async function storeUserMessage(ws: Workspace, tracker: CodeRunTracker, { shownT
     const { message, sessionTitle } = await ws.api.appendCodeSessionMessage(projectId, sessionId, fields);
     tracker.executionId = message.id;
     ws.openRuns.set(idempotencyKey, { ...open, executionId: message.id });
+    ws.changeRun(sessionId, { unstored: undefined });
     if (ownsScreen(ws, tracker)) ws.live.set({ executionId: message.id });
     changeMessages(
       ws,
@@ -98,9 +100,10 @@ async function storeUserMessage(ws: Workspace, tracker: CodeRunTracker, { shownT
     );
     changeSession(ws, tracker, { replyStatus: 'replying', updatedAt: message.createdAt, ...(sessionTitle && { title: sessionTitle }) });
   } catch (error) {
-    ws.openRuns.set(idempotencyKey, isRefusal(error) ? undefined : { ...open, returned: true });
+    if (isRefusal(error)) ws.openRuns.set(idempotencyKey, undefined);
     changeMessages(ws, sessionId, messages => messages.filter(({ id }) => id !== localId));
     giveBack();
+    ws.changeRun(sessionId, { unstored: undefined });
     throw error;
   }
   failIfCancelled(ws, tracker);

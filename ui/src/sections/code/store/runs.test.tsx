@@ -23,7 +23,7 @@ import { continueRelease, sendMarketplaceTask, sendPublishTask } from './publish
 import { reportReleaseOutcomes } from './releaseOutcomes';
 import { deleteCodeSession, forgetDeletedProject } from './removal';
 import { continueCodeReply, sendCodeMessage } from './sending';
-import { createCodeSessionFor, openProject as openLatest, select } from './sessions';
+import { createCodeSessionFor, openProject as openLatest, queueAssistantTask, select } from './sessions';
 import { startWorkspace } from './start';
 import { editQueuedMessage, guideQueuedMessage, stopCodeReply } from './steering';
 import { createWorkspace, findSession, isReplying, isWorkingOn, type Workspace } from './workspace';
@@ -131,6 +131,53 @@ test('an application killed before or during a run leaves no session replying', 
   await openPage();
   await expect.poll(() => stored(session.sessionId)).toEqual(['执行中', '桌面应用退出，任务未能继续执行']);
   await expect.poll(() => stored(early.id)).toEqual(['还没开始', '消息已保存，但任务未能开始执行，请重新发送']);
+});
+
+test('what was sent before the page ended is offered again, complete and in its order', async () => {
+  const { kill, ws, session, start, run, runs } = await openProject();
+  const first = await start('做排班');
+  await addComposerAttachments(ws, [new File(['Anna'], '班次.csv')]);
+  await sendCodeMessage(ws, '按附件改');
+  queueAssistantTask(ws, session, { content: '写介绍页', taskContent: '介绍页的要求' });
+  const { appendCodeSessionMessage } = enterpriseApi;
+  const append = vi
+    .spyOn(enterpriseApi, 'appendCodeSessionMessage')
+    .mockImplementation((...sent) => (sent[2].role === 'user' ? never() : appendCodeSessionMessage(...sent)));
+  first.complete('好了');
+  await expect.poll(() => append.mock.calls.map(([, , { content }]) => content)).toContain('按附件改');
+  kill();
+  append.mockRestore();
+
+  const { ws: reloaded } = await openPage();
+  select(reloaded, session.projectId, session.sessionId);
+  await expect.poll(() => [reloaded.runOf(session.sessionId).restored, reloaded.get().history.current]).toEqual([true, true]);
+  await settleOpenRuns(reloaded);
+  expect([runs.length, reloaded.drafts.of(session.sessionId).text, queueOf(reloaded)]).toMatchObject([
+    1,
+    '',
+    [
+      { content: '按附件改', held: 'reloaded' },
+      { content: '写介绍页', held: 'reloaded' },
+    ],
+  ]);
+  for (const { id } of queueOf(reloaded)) void guideQueuedMessage(reloaded, id);
+  const second = await run(2);
+  expect(second.request).toMatchObject({ task: '按附件改', attachments: [{ name: '班次.csv', base64: btoa('Anna') }] });
+  second.complete('改好了');
+  expect((await run(3)).request.task).toBe('介绍页的要求');
+  expect(createWorkspace(reloaded).runOf(session.sessionId).queue).toEqual([]);
+});
+
+test('the first message of a session that was not made before the page ended is back in the composer', async () => {
+  const { kill, ws, project, session } = await openProject();
+  select(ws, project.id);
+  const create = vi.spyOn(enterpriseApi, 'createCodeSession').mockImplementation(never);
+  void sendCodeMessage(ws, '做排班');
+  await expect.poll(() => create).toHaveBeenCalled();
+  kill();
+  const { ws: reloaded } = await openPage();
+  await expect.poll(() => reloaded.get().sessionId).toBe(session.sessionId);
+  expect(reloaded.drafts.of(session.sessionId).text).toBe('做排班');
 });
 
 test('lost server responses store neither the message nor the reply twice', async () => {

@@ -88,17 +88,18 @@ export async function sendQueuedMessage(ws: Workspace, sessionId: string, entry:
 
 async function send(ws: Workspace, outgoing: Outgoing): Promise<void> {
   const { bridge } = ws;
-  const { projectId, attachments } = outgoing;
+  const { projectId, task: taskContent, displayText: content = taskContent, attachments, metadata } = outgoing;
   const key = draftKeyOf(outgoing);
-  ws.changeRun(key, { preparing: true });
+  const unstored = { id: crypto.randomUUID(), projectId, content, taskContent, attachments, metadata };
+  ws.changeRun(key, { preparing: true, unstored });
   const prepared = await prepare(ws, outgoing);
   if (!prepared || !bridge) {
     outgoing.giveBack(outgoing.sessionId);
     holdQueue(ws, key, 'failed');
-    return ws.changeRun(key, { preparing: false });
+    return ws.changeRun(key, { preparing: false, unstored: undefined });
   }
   const { place, sessionId } = prepared;
-  if (sessionId !== key) ws.changeRun(key, { preparing: false });
+  if (sessionId !== key) ws.changeRun(key, { preparing: false, unstored: undefined });
   const task = outgoing.task || attachmentsOnlyText;
   await runCodeMessage(ws, bridge, {
     ...place,
@@ -107,6 +108,7 @@ async function send(ws: Workspace, outgoing: Outgoing): Promise<void> {
     task,
     shownText: outgoing.displayText || task,
     attachments,
+    unstored,
     metadata: { ...place.metadata, ...(attachments.length > 0 && { attachments: attachments.map(({ attachment }) => attachment) }) },
     giveBack: () => outgoing.giveBack(sessionId),
   });

@@ -17,6 +17,7 @@ import type { ProjectWorkspace } from '../model/workspaces';
 import { type ComposerAttachment, createDrafts, draftKeyOf } from './drafts';
 import type { HeldReason } from './heldMessages';
 import { autoContinueProjects, codeCacheScope, openRunsOf, type ReleaseRepairState, releaseRepairs } from './localState';
+import { createStoredQueues } from './storedQueues';
 
 type ById<Value> = Record<string, Value | undefined>;
 
@@ -54,6 +55,8 @@ interface SessionRun {
   /** A send has started but has no tracker yet. */
   preparing?: boolean;
   tracker?: CodeRunTracker;
+  /** What is being sent, until the server has it. */
+  unstored?: CodeQueuedMessage;
   header?: RunHeader;
   /** The runner has been asked about this session, so an idle session really is idle. */
   restored?: boolean;
@@ -116,6 +119,17 @@ export const noLiveReply = { sessionId: '', executionId: '', reply: idleReply };
 /** The state of the code workspace. The other files of this folder hold its operations. */
 export function createWorkspace(environment: WorkspaceEnvironment) {
   const scope = codeCacheScope(environment.authToken);
+  const drafts = createDrafts();
+  const queues = createStoredQueues();
+  const runs: ById<SessionRun> = {};
+  for (const [key, queue] of queues.read()) {
+    const [{ projectId, content, attachments }] = queue;
+    // A first message whose session was not made has no queue to wait in.
+    if (key === draftKeyOf({ projectId, sessionId: '' })) {
+      drafts.restore(key, { text: content, attachments });
+      queues.set(key, []);
+    } else runs[key] = { ...noRun, queue };
+  }
   const store = createStore<WorkspaceState>({
     ready: false,
     loading: false,
@@ -129,7 +143,7 @@ export function createWorkspace(environment: WorkspaceEnvironment) {
     messages: [],
     history: noHistory,
     pinToken: 0,
-    runs: {},
+    runs,
     continued: [],
     autoContinue: autoContinueProjects.all(),
     downloading: {},
@@ -145,7 +159,8 @@ export function createWorkspace(environment: WorkspaceEnvironment) {
     scope,
     /** The running reply of the session on screen. It changes many times a second, so only its own row reads it. */
     live: createStore(noLiveReply),
-    drafts: createDrafts(),
+    drafts,
+    queues,
     openRuns: openRunsOf(scope),
     profile: defaultProfile,
 
@@ -172,8 +187,11 @@ export function createWorkspace(environment: WorkspaceEnvironment) {
     counts: { selections: 0, readMarks: 0 },
 
     runOf,
-    changeRun: (sessionId: string, change: Partial<SessionRun>) =>
-      store.set({ runs: { ...store.get().runs, [sessionId]: { ...runOf(sessionId), ...change } } }),
+    changeRun(sessionId: string, change: Partial<SessionRun>) {
+      const run = { ...runOf(sessionId), ...change };
+      if ('queue' in change || 'unstored' in change) queues.set(sessionId, [...(run.unstored ? [run.unstored] : []), ...run.queue]);
+      store.set({ runs: { ...store.get().runs, [sessionId]: run } });
+    },
     isOnScreen: (sessionId: string) => store.get().sessionId === sessionId,
     projectOf,
   };
