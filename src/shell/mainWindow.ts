@@ -17,6 +17,8 @@ interface Options extends MainPageOptions {
 }
 
 const isMac = process.platform === 'darwin';
+/** How often the page's storage is written to disk. By itself the browser waits up to a minute, which a crash would lose. */
+const storageMs = 5000;
 
 /** The window with the product UI. It is created on first use, and hidden rather than closed. */
 export function createMainWindow(options: Options) {
@@ -36,7 +38,9 @@ export function createMainWindow(options: Options) {
       backgroundColor: '#FFF8F1',
     });
     window = created;
+    const storing = setInterval(() => created.webContents.session.flushStorageData(), storageMs);
     created.once('closed', () => {
+      clearInterval(storing);
       if (window === created) window = undefined;
     });
     reportWindowState(created);

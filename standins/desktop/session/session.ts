@@ -79,6 +79,8 @@ export class Session extends EventEmitter {
   }
   /** Headless Chromium has none. */
   setSpellCheckerEnabled(_enabled: boolean) {}
+  /** Chromium can't be asked to: it writes within a minute, and when it is closed. */
+  flushStorageData() {}
   setPermissionRequestHandler(handler: PermissionHandler | null) {
     this.permissionHandler = handler ?? undefined;
   }
