@@ -218,7 +218,7 @@ test('a crashed page can be reloaded, and the crash is reported to the server', 
   await app.startAgain();
   await isUsable('b');
   await expect.poll(() => reported).toContain('Electron Renderer process crashed; exitCode=');
-  expect(reported).toContain('"kind":"child_process"');
+  await expect.poll(() => reported).toContain('"kind":"child_process"');
 });
 
 test('a corrupt state file is moved aside, and the user is notified', async () => {

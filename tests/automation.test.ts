@@ -79,16 +79,21 @@ async function pick(app: RunningApp, start: Locator, text: string, answer?: stri
   await mode.click();
   await expect.poll(() => mode.textContent()).not.toBe(browsing);
   const box = (await target.boundingBox())!;
+  let isCancelled = false;
   await expect
     .poll(
       async () => {
-        const point = (answer && (await findInOverlay(page, answer))) || { x: box.x + box.width / 2, y: box.y + box.height / 2 };
-        await page.mouse.click(point.x, point.y).catch(() => {}); // the window closes with the pick
-        return page.isClosed();
+        const offered = answer ? await findInOverlay(page, answer) : undefined;
+        isCancelled ||= answer !== undefined && !offered && (await findInOverlay(page, '忽略重复')) !== undefined;
+        const { x, y } = offered ?? { x: box.x + box.width / 2, y: box.y + box.height / 2 };
+        await (isCancelled ? page.keyboard.press('Escape') : page.mouse.click(x, y)).catch(() => {}); // the window closes with the pick
+        return page.isClosed() && toolbar.isClosed();
       },
       { interval: 500 },
     )
     .toBe(true);
+  // The picker spends only a moment on looking for a list, so on a busy machine it may offer none. The person then picks again.
+  if (isCancelled) await pick(app, start, text, answer);
 }
 
 test('a flow is built by hand with elements picked from the page, saved, held at a breakpoint and run to its end', async () => {

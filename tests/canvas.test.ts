@@ -95,6 +95,7 @@ test('a fresh application runs in its canvas while it is written, beside another
   await canvas.getByRole('button', { name: '展开终端' }).click();
   const shell = () => state().then(({ terminals }) => terminals[0].output);
   await expect.poll(shell).toMatch(/[$#%] /);
+  await expect.poll(() => canvas.evaluate(() => document.activeElement?.className)).toContain('xterm');
   await canvas.keyboard.type('node -i\n');
   await expect.poll(shell).toContain('> ');
   await canvas.keyboard.type('`${6 * 7} 朵玫瑰`\n');

@@ -60,7 +60,7 @@ test('a run leaves its files, and the next start reports which run was interrupt
   expect(JSON.parse(collected)).toMatchObject([{ lists: [['张三', '李四']] }]);
 
   const { page: toolbar } = await app.page('技能执行浏览器');
-  await expect.poll(() => toolbar.locator('#names').innerText()).toContain('名单.csv');
+  await expect.poll(() => toolbar.locator('#names').innerText()).toMatch(/名单\.csv\s*采集之后\.csv/);
   await toolbar.getByRole('button', { name: '复制文件' }).click();
   await toolbar.getByText('已复制 3 个文件').waitFor();
 

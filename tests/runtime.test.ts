@@ -203,7 +203,7 @@ test.runIf(isOnElectron)('each row of a run gets all its windows, and the user�
   const { id } = await page.evaluate(url => qiwu.browser.newTab(url), `${site.origin}/notes`);
   expect(await next).toBe(true);
   expect(await page.evaluate(async () => (await qiwu.browser.getState()).activeId)).toBe(id);
-  expect([loaded('/result'), loaded('/copy')]).toEqual([7, 7]);
+  await expect.poll(() => [loaded('/result'), loaded('/copy')]).toEqual([7, 7]);
   expect((await tabTitles(page)).filter(title => title === '订单')).toHaveLength(1);
 });
 
@@ -253,6 +253,6 @@ test.runIf(isOnElectron)('a task that begins on the tab in front gets its window
     const spec = JSON.stringify({ steps: [save, awaitWindow('window')] });
     const { result = '{}' } = await page.evaluate(text => qiwu.browser.runSkill(text), spec);
     expect(JSON.parse(result)).toMatchObject({ ok: true });
-    expect(site.requests.filter(request => request === 'GET /result')).toHaveLength(round);
+    await expect.poll(() => site.requests.filter(request => request === 'GET /result')).toHaveLength(round);
   }
 });

@@ -100,9 +100,9 @@ test('a demonstration is replayed, even after the page’s layout has changed', 
     expect(result.runTrace?.filter(({ ok }) => !ok)).toEqual([]);
     expect(result.ok).toBe(true);
   }
-  const saved = site.requests.filter(request => request.includes('/save?'));
-  expect(saved).toHaveLength(3);
-  expect(new Set(saved).size).toBe(1);
+  const saved = () => site.requests.filter(request => request.includes('/save?'));
+  await expect.poll(saved).toHaveLength(3);
+  expect(new Set(saved()).size).toBe(1);
 });
 
 test('the user of a run answers the question of a site once; a scheduled run does the same', async () => {
@@ -126,5 +126,6 @@ test('the user of a run answers the question of a site once; a scheduled run doe
   await app.desktop.answerDialog((await questions())[0].id, { button: '确定' });
   const results = [await started, await page.evaluate(text => qiwu.browser.runSkillInWindow(text, { isScheduled: true }), spec(['3']))];
   expect(results.map(({ result }) => JSON.parse(result ?? '{}').status)).toEqual(['success', 'success']);
-  expect(site.requests.filter(request => request.includes('/deleted'))).toEqual(['1', '2', '3'].map(n => `GET /deleted?${n}`));
+  const deleted = () => site.requests.filter(request => request.includes('/deleted'));
+  await expect.poll(deleted).toEqual(['1', '2', '3'].map(n => `GET /deleted?${n}`));
 });

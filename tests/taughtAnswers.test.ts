@@ -102,7 +102,7 @@ test('what a page asks a while after saving is answered in each row', async () =
   const printed = () => requests.filter(request => request.endsWith('/thenAsks/printed')).length;
   const spec = await teachForm('thenAsks', 'ok|');
   expect(await fillIn(spec, rows)).toEqual(['done', 'refused', 'done', 'refused']);
-  expect(printed()).toBe(3);
+  await expect.poll(printed).toBe(3);
 });
 
 /** Only Electron itself shows how a window without an opener begins. */
@@ -121,7 +121,7 @@ test.for(printedHere)('a page that prints after saving goes on, and the user is 
     ],
   });
   expect(result).toMatchObject({ ok: true, summary: { outcome: { note: '网页要求打印，任务执行时没有打印' } } });
-  expect(requests.filter(request => request.includes(`/${name}/`))).toEqual(
-    ['GET', 'POST', 'GET'].map(method => `${method} /${name}/${method === 'GET' ? 'list' : 'save'}`),
-  );
+  await expect
+    .poll(() => requests.filter(request => request.includes(`/${name}/`)))
+    .toEqual(['GET', 'POST', 'GET'].map(method => `${method} /${name}/${method === 'GET' ? 'list' : 'save'}`));
 });

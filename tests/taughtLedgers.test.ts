@@ -100,6 +100,6 @@ test.each(cases)('$library: $name', async ({ library, annotates, work, accepted,
   office.restart();
   meanwhile?.();
   const { result } = await replay(compileRecording(recording));
-  expect(office.accepted()).toEqual(acceptedInRun);
+  await expect.poll(office.accepted).toEqual(acceptedInRun);
   expect(result.runTrace.filter(({ ok }) => !ok)).toEqual([]);
 });

@@ -43,7 +43,7 @@ test.each(Object.entries(lists))('%s', async (_kind, draw) => {
     page = draw(shown);
     pressed = [];
     const { result } = await replay(compileRecording(recording));
-    expect([result.ok, pressed]).toEqual([expected.length > 0, expected]);
+    await expect.poll(() => [result.ok, pressed]).toEqual([expected.length > 0, expected]);
   }
 });
 
@@ -73,7 +73,7 @@ test.each([false, true])(
       page = prices(shown);
       pressed = [];
       const { result } = await replay(compileRecording(recording));
-      expect([result.ok, pressed]).toEqual([expected.length > 0, expected]);
+      await expect.poll(() => [result.ok, pressed]).toEqual([expected.length > 0, expected]);
     }
   },
 );
@@ -93,7 +93,7 @@ test('in a batch, a value arrives at each record, although the page counts its f
   const recording = await teach('/list', demonstrate, { annotates: true });
   pressed = [];
   const { result } = await replay(compileRecording(recording));
-  expect([result.ok, pressed]).toEqual([true, names.flatMap(name => [name, `${name}A`])]);
+  await expect.poll(() => [result.ok, pressed]).toEqual([true, names.flatMap(name => [name, `${name}A`])]);
 });
 
 const goods: Record<string, string> = { LJ: '龙井茶', PE: '普洱茶', BC: '白茶' };
@@ -115,5 +115,5 @@ test('the lines of an order are filled in one after the other, although they the
   const spec = compileRecording(recording);
   const steps = spec.steps.map(step => (step.value === 'PE' ? { ...step, value: 'BC' } : step));
   const { result } = await replay({ ...spec, steps });
-  expect([result.ok, pressed]).toEqual([true, ['LJ,5,BC,3,,']]);
+  await expect.poll(() => [result.ok, pressed]).toEqual([true, ['LJ,5,BC,3,,']]);
 });

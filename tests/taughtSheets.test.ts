@@ -316,7 +316,7 @@ test.each(forms)('$name', async ({ teach: work, sheet, sent, unused, annotates }
   };
   const recording = await teach(`/form/${place}`, demonstrate, { annotates });
   const see = await runSheet(recording, await readSheet(sheet), unused);
-  expect(await see('JSON.parse(localStorage[location.pathname])')).toEqual(sent);
+  await expect.poll(() => see('JSON.parse(localStorage[location.pathname])')).toEqual(sent);
 });
 
 test('the row that was searched for follows the sheet', async () => {
@@ -338,7 +338,7 @@ test('the row that was searched for follows the sheet', async () => {
     ['SP-101', '31'],
     ['SP-102', '41'],
   ]);
-  expect(await see('localStorage.prices')).toBe('SP-101=31;SP-102=41;');
+  await expect.poll(() => see('localStorage.prices')).toBe('SP-101=31;SP-102=41;');
 });
 
 test.each(['element-plus', 'ant-design', 'layui'])('every kind of field of %s follows the sheet', async library => {
@@ -372,8 +372,7 @@ test.each(['element-plus', 'ant-design', 'layui'])('every kind of field of %s fo
     recording,
     sheet.split('\n').map(line => line.trim().split(',')),
   );
-  expect(office.accepted()).toEqual([
-    '新建 青岚茶业 三号仓 江苏/南京 2026-12-09 1 普通 自提 轻放',
-    '新建 松风茶馆 一号仓 浙江/杭州 2027-01-20 1 加急 送货 急件',
-  ]);
+  await expect
+    .poll(office.accepted)
+    .toEqual(['新建 青岚茶业 三号仓 江苏/南京 2026-12-09 1 普通 自提 轻放', '新建 松风茶馆 一号仓 浙江/杭州 2027-01-20 1 加急 送货 急件']);
 });
