@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { isAnother, placeOfItem, rememberItems } from './listItems';
+import { isAnother, lastingText, placeOfItem, rememberItems } from './listItems';
 
 const rows = (...texts: string[]) => texts.map((text, at) => ({ id: `row-${at}`, text }));
 const [first] = rememberItems({}, rows('DD20260013 青岚茶业 13800000015 待发货', 'DD20260014 海丰茶行 13900000016 待发货'));
@@ -18,6 +18,16 @@ test('an item without a word of its own is found where the list is sorted anew',
   const [item] = rememberItems({}, rows('张三 事假 2 天', '张三 病假 1 天', '李四 事假 1 天', '王五 调休 2 天'));
   const now = ['张三 病假 1 天', '李四 事假 1 天', '王五 调休 2 天', '张三 事假 2 天'].map((text, at) => ({ id: `new-${at}`, text }));
   expect(placeOfItem(item, now)).toBe(3);
+});
+
+test.each([
+  ['张三 剩余:04:59', '张三 剩余:'],
+  ['张三 剩余 2 天 03:04:05 事假 1 天', '张三 剩余  事假 1 天'],
+  ['剩余 1 小时 4 分 59 秒 张三', '剩余  张三'],
+  ['张三 2026-03-02 09:15:22', '张三 2026-03-02 09:15:22'],
+  ['张三 3月2日 09:15', '张三 3月2日 09:15'],
+])('in a list whose time runs, %s says %s', (text, lasting) => {
+  expect([lastingText({ hasClock: true }, text), lastingText({}, text)]).toEqual([lasting, text]);
 });
 
 afterEach(() => void vi.useRealTimers());

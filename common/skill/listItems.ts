@@ -32,8 +32,15 @@ export function areCounted(texts: readonly string[]): boolean {
 }
 export const withoutRowNumber = (text: string) => text.replace(rowNumber, '').trim();
 
+/** A time, such as one that is left: 2 天 03:04:05, 4 分 59 秒. That of a date is none. */
+const clock = /(?<!\d|\d:|\d[-/.月]\d{1,2}日?[ T]*)(?:\d+\s*(?:天|小?时|分钟?)\s*)*(?:\d+(?::\d{1,2}){1,2}|\d+\s*秒)/g;
+export const withoutClocks = (text: string) => text.replace(clock, '');
+/** What an item, or a list, says itself: not the time, where that runs. */
+export const lastingText = ({ hasClock }: ListSelector, text: string) => (hasClock ? withoutClocks(text) : text);
+
 /** What is needed to find each item of a list again. */
-export function rememberItems(over: ListSelector, shown: readonly ShownItem[]): ListItem[] {
+export function rememberItems(over: ListSelector, items: readonly ShownItem[]): ListItem[] {
+  const shown = items.map(({ id, text }) => ({ id, text: lastingText(over, text) }));
   const words = shown.map(({ text }) => wordsOf(text));
   const frequency = new Map<string, number>();
   for (const word of words.flatMap(own => [...own])) frequency.set(word, (frequency.get(word) ?? 0) + 1);
@@ -135,8 +142,9 @@ function hasOtherCode({ text, ownWords = [] }: ListItem, now: { text?: string })
 }
 
 /** Where a known item stands in the list now; -1 if it has disappeared. */
-export function placeOfItem(item: ListItem, shown: readonly { id?: string; text?: string }[]): number {
-  const { id, text, index, count, rank = 0, twins = 1, ownWords = [] } = item;
+export function placeOfItem(item: ListItem, items: readonly { id?: string; text?: string }[]): number {
+  const { over, id, text, index, count, rank = 0, twins = 1, ownWords = [] } = item;
+  const shown = items.map(now => ({ id: now.id, text: lastingText(over, now.text ?? '') }));
   const same = shown.findIndex(now => now.id === id && now.text === text);
   const alike = [...shown.keys()].filter(at => shown[at].text === text);
   // Once finished items have gone, some pages use their elements for the next ones.

@@ -21,6 +21,8 @@ export interface ListSelector {
   record?: string;
   /** Whether each item begins with the number of its row, as the page has found. That number isn't part of what the item says. */
   isCounted?: boolean;
+  /** Whether items show a time that runs, as the run has found. That isn't part of what they say either. */
+  hasClock?: boolean;
 }
 
 /** One item of a list, with what is needed to find it again after the list has changed. With only `over` and `index`, its position counts. */

@@ -34,6 +34,8 @@ interface Memory {
   scrolled: Map<Element, BoxSearch>;
   /** How many notices with each of the expected texts have come up. */
   appeared: Map<string, number>;
+  /** The rows that stood below the records of tables before a step did anything there. */
+  rowsBelow: WeakMap<Element, Element | null>;
   /** The elements of listed items, by the ids under which the runner knows them. */
   items: { document: string; last: number; ids: WeakMap<Element, string>; elements: Map<string, WeakRef<Element>> };
 }
@@ -47,6 +49,7 @@ export function memory(): Memory {
     formatted: new WeakMap(),
     scrolled: new Map(),
     appeared: new Map(),
+    rowsBelow: new WeakMap(),
     items: { document: Math.random().toString(36).slice(2), last: 0, ids: new WeakMap(), elements: new Map() },
   };
   return page[key];

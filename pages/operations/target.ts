@@ -1,6 +1,6 @@
 import { isInCalendar, isInPopup, isListEntry, recordedKinds } from '../../common/locator/listEntries';
 import type { ListItem, StepLocator } from '../../common/skill/pageOperations';
-import { isReachable, modalSurfaceOf, partsOfRow, type Root } from '../locator';
+import { isReachable, isVisible, modalSurfaceOf, partsOfRow, type Root } from '../locator';
 import { candidates, type Pick, pick } from './candidates';
 import { topDialog } from './dialogs';
 import { findItem } from './items';
@@ -27,10 +27,22 @@ function dialogBelow(opened: Element): Element | null {
   return isInUse ? modalSurfaceOf(field) : null;
 }
 
-/** The row that a table shows below a record once it is opened. It has a single cell, as the heading of a group has, which isn't called so. */
-function openedBelow({ nextElementSibling: next }: Element): Element[] {
-  const isOpened = next?.matches('tr:has(> td[colspan]:only-child):is([class*="expand"], :has(> [class*="expand"]))');
-  return next && isOpened ? [next] : [];
+const isHidden = (row: Element): boolean => !isVisible(row);
+function rowBelow(row: Element): Element | null {
+  let next = row.nextElementSibling;
+  while (next && isHidden(next)) next = next.nextElementSibling;
+  return next;
+}
+
+/** The row that a table shows below a record once it is opened. It has a single cell, as the heading of a group has, which was there before. */
+function openedBelow(record: Element): Element[] {
+  const { rowsBelow } = memory();
+  const next = rowBelow(record);
+  if (!rowsBelow.has(record)) rowsBelow.set(record, next);
+  if (!next?.matches('tr:has(> td[colspan]:only-child)')) return [];
+  const before = rowsBelow.get(record);
+  const hasComeBetween = next !== before && rowBelow(next) === before;
+  return hasComeBetween || next.matches('[class*="expand"], :has(> [class*="expand"])') ? [next] : [];
 }
 
 /** The root in which a locator is looked for; none when it belongs to a dialog or a list item that isn't there. */

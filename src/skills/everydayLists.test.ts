@@ -242,11 +242,7 @@ const sites: Record<string, EverydaySite> = {
   },
   'a long list whose records count down the time left is processed to its end': countingDown(at => `张${at}`, '<b></b> 剩余 <i></i>', 0),
   'one whose records have a time of their own before their number is, too': countingDown(at => `WX${1000 + at}`, '<i></i> <b></b>', 137),
-  'one whose records also have the same names is said to be left unfinished': {
-    ...countingDown(at => ['张三', '李四', '王五'][at % 3], '<b></b> 剩余 <i></i>', 0),
-    received: ['李四'],
-    told: '部分任务已完成：后面还有更多内容没有处理',
-  },
+  'one whose records also have the same names is, too': countingDown(at => ['张三', '李四', '王五'][at % 3], '<b></b> 剩余 <i></i>', 137),
   'a list that draws only what is in view is processed to its end': {
     pages: {
       '/a': `<div id=box style="height: 90px; overflow: auto"><ul id=all style="height: 300px; position: relative; margin: 0"></ul></div><script>
@@ -278,6 +274,23 @@ const sites: Record<string, EverydaySite> = {
     received: [],
     told: '部分任务已完成：后面还有更多内容没有处理',
     also: result => expect(valuesOf(result)).toEqual(Array.from({ length: 200 }, (_, at) => `第${at + 1}条`)),
+  },
+  'the row that comes below a record once it is opened belongs to it, unlike the heading of the next group': {
+    pages: {
+      '/a': `<table>${['甲', '乙', '丙'].map(name => `<tr class=record><td>${name}<td><button onclick="open${name}(this)">展开</button>`).join('')}
+        <tr><td colspan=2>二组 <button onclick="${send(`'group'`)}">通过</button></table><script>
+        const details = button => { const row = button.closest('tr'), name = row.cells[0].textContent;
+          row.insertAdjacentHTML('afterend', '<tr><td colspan=2><button>通过</button>'); row.nextSibling.onclick = () => ${send('name')}; };
+        const [open甲, open乙, open丙] = [details, details, () => {}];</script>`,
+    },
+    steps: [
+      open('/a'),
+      loop(['open', 'ok'], { over: { css: '.record' } }),
+      click('open', '展开', inItem('展开')),
+      click('ok', '通过', inItem('通过')),
+    ],
+    received: ['甲', '乙'],
+    told: /第 3 条：.*没有找到「通过」$/,
   },
   'items whose details open in other tabs': {
     pages: {

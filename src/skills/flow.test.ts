@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { TraceEntry } from '../../common/skill/run';
 import type { BrowserSkillStep } from '../../common/skill/spec';
+import { verdictOf } from '../../common/skill/verdict';
 import { type Site, startSite } from '../../tests/support/site';
 import { setUpRunner } from './testing/run';
 
@@ -153,22 +154,28 @@ test.concurrent.each<[string, string, Partial<BrowserSkillStep>, object, string,
 });
 
 test.concurrent.each([
-  ['goes on with the next item', 'undefined', '1-1 1-2 2-1 2-2 3-1 3-2 ', undefined],
-  ['leaves out the item that its user has dealt with', 'list.lastChild.remove()', '1-1 2-1 2-2 3-1 3-2 ', undefined],
+  ['goes on with the next item', 'undefined', '1-1 1-2 2-1 2-2 3-1 3-2 ', '执行完成'],
+  ['leaves out the item that its user has dealt with', 'list.lastChild.remove()', '1-1 2-1 2-2 3-1 3-2 ', '执行完成'],
   [
     'takes no other item for the next one, after its page was turned',
     'turn(2)',
     '1-1 ',
-    '步骤「批量操作」执行失败：第 2 条：暂停期间列表变了，已找不到要处理的这一条，没有继续',
+    '部分任务已完成：步骤「批量操作」执行失败：第 2 条：暂停期间列表变了，已找不到要处理的这一条，没有继续',
   ],
   [
     'tells what is left, and that it goes no further, once its user has emptied the page',
     "list.innerHTML = ''",
     '1-1 ',
-    '步骤「批量操作」执行失败：本页还有 1 条没有处理：网页上已经找不到，没有继续翻页',
+    '部分任务已完成：步骤「批量操作」执行失败：本页还有 1 条没有处理：网页上已经找不到，没有继续翻页',
   ],
-  ['waits for a list that its user has loaded again', '/late', '1-2 2-1 2-2 3-1 3-2 ', undefined],
-])('a run that is paused within a list %s', async (_behaviour, meanwhile, seen, error) => {
+  [
+    'asks to look at what its user has finished, once that was all',
+    "list.innerHTML = '<li>暂无数据'; next.disabled = true",
+    '1-1 ',
+    '成果待确认：“批量操作”可能没有成功（暂停期间列表空了，剩下的 1 条没有再处理），请人工确认',
+  ],
+  ['waits for a list that its user has loaded again', '/late', '1-2 2-1 2-2 3-1 3-2 ', '执行完成'],
+])('a run that is paused within a list %s', async (_behaviour, meanwhile, seen, told) => {
   const { runner, browser, run } = await setup.open(`${site.origin}/orders`);
   async function pause() {
     // The run reads the item when it pauses; these questions are answered after that.
@@ -182,7 +189,8 @@ test.concurrent.each([
       if (stage === 'paused') void pause();
     },
   });
-  expect([await browser.see('seen.textContent'), result.error]).toEqual([seen, error]);
+  const { title, reason } = verdictOf(result);
+  expect([await browser.see('seen.textContent'), [title, reason].filter(Boolean).join('：')]).toEqual([seen, told]);
 });
 
 test.concurrent('a run that is stopped within a list tells how far it has come', async () => {

@@ -232,6 +232,13 @@ async function workThrough(pass: Pass, list: ShownList, records: ListRecords, ch
       // The user has dealt with this one if the list still shows others.
       const others = records.items().filter(other => other !== item);
       if (!sharesItem(others, items)) {
+        // The user may also have finished all that was left.
+        const isEmpty = !isElsewhere(run, at, items, []) && (await list.ready()) === 0;
+        if (isEmpty && (await pages.isLast())) {
+          const doubt = `暂停期间列表空了，剩下的 ${left} 条没有再处理`;
+          note(pass, 'emptied', '暂停期间列表空了', { intent: progressIntent(step), doubt });
+          return true;
+        }
         const rest = `还有 ${left} 条没有处理：网页上已经找不到`;
         const emptied = { reason: 'miss', error: step.until?.next && !chosen ? `本页${rest}，没有继续翻页` : rest };
         await pages.fail(items.length === 0 ? emptied : { ...changed, item: record.number - 1 });

@@ -62,6 +62,12 @@ export function createListPages({ step, run, trace }: Pass, list: ShownList, rec
     return turned!;
   }
 
+  /** Whether the pager, if there is one, leads no further. */
+  async function isLast(): Promise<boolean> {
+    const pager = next && (await run.operate(run.page(), { kind: 'probe', locator: next }));
+    return !pager || (pager.status === 'ok' && (pager.count === 0 || pager.isDisabled === true));
+  }
+
   /** Fails the loop if the site hasn't sent a page: its items are not processed. */
   async function isLost(page: number): Promise<boolean> {
     const problem = (await whyNoData(run))?.sentence ?? (run.requests.hasFailed(run.page()) ? '网站没有返回数据' : '');
@@ -115,7 +121,7 @@ export function createListPages({ step, run, trace }: Pass, list: ShownList, rec
     return found;
   }
 
-  return { next, fail, turnPage, isLost, jumpToStart, readFirstPage };
+  return { next, fail, turnPage, isLast, isLost, jumpToStart, readFirstPage };
 }
 
 /**

@@ -1,4 +1,4 @@
-import { nameOf } from '../../common/skill/listItems';
+import { lastingText, nameOf } from '../../common/skill/listItems';
 import type { TraceEntry } from '../../common/skill/run';
 import { askUntil } from './settle';
 import type { SkillRun } from './skillRun';
@@ -19,7 +19,8 @@ export async function awaitResume(run: SkillRun): Promise<(Partial<TraceEntry> &
   const [before] = await Promise.all([look(), resumed]);
   // A step may have led away from the list, to the item's own page.
   if (before.status !== 'ok') return undefined;
-  const isSame = (now: Awaited<ReturnType<typeof look>>) => now.status === 'ok' && nameOf(now) === nameOf(before);
+  const nameNow = ({ text }: { text: string }) => nameOf({ text: lastingText(item.over, text) });
+  const isSame = (now: Awaited<ReturnType<typeof look>>) => now.status === 'ok' && nameNow(now) === nameNow(before);
   // The page may be loading.
   const isUnderWay = () => run.requests.isIncomplete(run.page());
   if (isSame(await askUntil(run, { limitMs: waitMs.dialog, everyMs: waitMs.look, isUnderWay, ask: look, isGood: isSame })))

@@ -1,5 +1,14 @@
 import { changesPage } from '../../common/skill/actions';
-import { isSameRecord, itemsBelow, keepsFirstOwnWord, rememberItems, sharesItem } from '../../common/skill/listItems';
+import {
+  isSameRecord,
+  itemsBelow,
+  keepsFirstOwnWord,
+  lastingText,
+  rememberItems,
+  type ShownItem,
+  sharesItem,
+  withoutClocks,
+} from '../../common/skill/listItems';
 import type { ListItem, ListSelector, StepLocator } from '../../common/skill/pageOperations';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { loadingBaseline } from './lastAction';
@@ -11,6 +20,9 @@ import { waitMs } from './waitTimes';
 
 /** Items processed on one page; further ones are left out. */
 export const maxItems = 200;
+
+/** A time that runs has changed after this. */
+const clockMs = 1_500;
 
 export const bodyOf = (step: BrowserSkillStep, run: SkillRun) => (step.body ?? []).flatMap(id => run.flow.byId.get(String(id)) ?? []);
 
@@ -48,25 +60,49 @@ interface ListPage {
 
 /** The list of a loop step as the run's page shows it. */
 export function createShownList(step: BrowserSkillStep, run: SkillRun) {
-  /** What the page has found about the items. */
-  let found: Pick<ListSelector, 'record' | 'isCounted'> = {};
+  /** What has been found about the items. */
+  let found: Pick<ListSelector, 'record' | 'isCounted' | 'hasClock'> = {};
   function shown(): ListPlace {
     const { over, locator } = listOfStep(step, run);
     return { over: { ...over, ...found }, locator };
   }
   const announced: number[] = [];
 
+  const ask = () => run.operate(run.page(), { kind: 'listItems', ...shown(), max: maxItems });
+
+  /** Whether a time that items show runs. */
+  async function showsClock(items: readonly ShownItem[]): Promise<boolean> {
+    const timed = new Map(items.filter(({ text }) => withoutClocks(text) !== text).map(({ id, text }) => [id, text]));
+    if (timed.size === 0) return false;
+    const hasGoneOn = ({ id, text }: ShownItem) => {
+      const before = timed.get(id) ?? text;
+      return before !== text && withoutClocks(before) === withoutClocks(text);
+    };
+    let looksLeft = clockMs / waitMs.look;
+    const goesOn = await settle(run, {
+      limitMs: waitMs.look,
+      everyMs: waitMs.look,
+      isUnderWay: () => looksLeft-- > 0,
+      async look() {
+        const now = await ask();
+        return now.status === 'ok' && now.items.some(hasGoneOn) ? { found: true } : undefined;
+      },
+    });
+    return goesOn ?? false;
+  }
+
   async function read(): Promise<ListPage> {
-    const answer = await run.operate(run.page(), { kind: 'listItems', ...shown(), max: maxItems });
+    const answer = await ask();
     if (answer.status !== 'ok') return { items: [], total: 0 };
     announced[announced.length > 0 ? 1 : 0] = answer.announced;
-    found = { record: answer.record, isCounted: answer.isCounted };
+    const hasClock = found.hasClock ?? (answer.total > 0 ? await showsClock(answer.items) : undefined);
+    found = { record: answer.record, isCounted: answer.isCounted, hasClock };
     return { items: rememberItems(shown().over, answer.items), total: answer.total };
   }
 
   async function fingerprint(): Promise<string> {
     const answer = await run.operate(run.page(), { kind: 'listSig', ...shown() });
-    return answer.status === 'ok' ? answer.sig : '';
+    return answer.status === 'ok' ? lastingText(found, answer.sig) : '';
   }
 
   /** The items that the list loads or draws only when it is scrolled on, up to the limit; none at its end. With `undrawn`, nothing is loaded. */
@@ -175,7 +211,7 @@ export function createShownList(step: BrowserSkillStep, run: SkillRun) {
         async look() {
           const answer = await run.operate(page, { kind: 'listSig', ...shown(), loadingBaseline: loadingBaseline(run, step) });
           if (answer.status !== 'ok' || answer.busy || !answer.sig) return undefined;
-          return answer.sig !== sig || (await isOther()) ? { found: true } : undefined;
+          return lastingText(found, answer.sig) !== lastingText(found, sig) || (await isOther()) ? { found: true } : undefined;
         },
         onWait: () => run.progress({ stage: 'waiting-for-list-change', stepId: step.id, timeoutMs: limitMs }),
       });
