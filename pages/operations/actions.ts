@@ -41,13 +41,15 @@ function takesNoPress(element: Element): boolean {
 type ActOptions = PageOperations['act'][0];
 
 /** Acts on an element that was picked. */
-function act(element: Element, { action, value, isPicked, suggests, optionText, isDoubleClick, locator }: ActOptions): ActionAnswer {
+function act(element: Element, options: ActOptions & { isPager?: boolean }): ActionAnswer {
+  const { action, value, isPicked, suggests, optionText, isDoubleClick, locator, isPager } = options;
   scrollToCentre(element);
   const isInReach = isReachable(element) || (action === 'input' && isInUse(element));
   if (!isShownOrIcon(element) || !isInReach) return { status: 'miss', count: 0 }; // a positional locator can also match a covered element
   // Events sent to a disabled button's caption would reach the page.
   if (isDisabled(element) || (action === 'input' && isDisabled(enteredField(element)))) return { status: 'miss', count: 0 };
-  if (action === 'click' && takesNoPress(element)) return { status: 'occluded', count: 1 };
+  // Many pagers take none on the last page, which the unchanged list tells.
+  if (action === 'click' && !isPager && takesNoPress(element)) return { status: 'occluded', count: 1 };
   const matchedText = renderedText(element).slice(0, 60);
   const { loading: loadingState } = loadingAround(element);
   let result: ActionResult = {};
@@ -130,8 +132,8 @@ export function clickNext({ locator, anyOf }: PageOperations['clickNext'][0]): P
     return { status: covered && covered.status === 'hit' ? 'occluded' : 'miss' };
   }
   if (isSwitchedOff(target.element)) return { status: 'miss', reason: 'disabled' };
-  const result = act(target.element, { action: 'click' });
-  if (result.status === 'miss' || result.status === 'occluded') return { status: result.status };
+  const result = act(target.element, { action: 'click', isPager: true });
+  if (result.status === 'miss') return { status: 'miss' };
   return { status: 'ok', matchedText: 'matchedText' in result ? result.matchedText : '' };
 }
 

@@ -434,9 +434,9 @@ describe('an action', () => {
       { status: 'miss' },
     ],
     [
-      'a pager that takes no press while its list loads is not pressed',
-      '<main style="pointer-events:none"><button onclick="document.title = 1">下一页</button></main>',
-      { kind: 'clickNext', locator: { domText: '下一页' } },
+      'a button that takes no press while its list loads is not pressed',
+      '<main style="pointer-events:none"><button onclick="document.title = 1">领取</button></main>',
+      { kind: 'act', action: 'click', locator: { domText: '领取' } },
       { status: 'occluded' },
       '',
     ],
