@@ -22,15 +22,34 @@ function scrollToCentre(element: Element) {
   element.scrollIntoView({ block: position, inline: position, behavior: 'instant' });
 }
 
+/** What lies at the centres of an element's lines: the centre of a link with two lines can lie between them. */
+function hitsOn(element: Element): Element[] {
+  const centres = [...element.getClientRects()].map(({ left, top, width, height }) => [left + width / 2, top + height / 2]);
+  return centres.map(([x, y]) => document.elementFromPoint(x, y)).filter(hit => hit !== null);
+}
+
+/**
+ * Whether a press would only reach what is around an element, or around its button or label: pages do so with what they load anew. Of a drawn shape,
+ * the centre can be empty.
+ */
+function takesNoPress(element: Element): boolean {
+  const used = element.closest('a, button, label') ?? element;
+  const hits = element instanceof SVGElement ? [] : hitsOn(element);
+  return hits.length > 0 && hits.every(hit => hit !== used && hit.contains(used));
+}
+
 type ActOptions = PageOperations['act'][0];
 
 /** Acts on an element that was picked. */
-function act(element: Element, { action, value, isPicked, suggests, optionText, isDoubleClick, locator }: ActOptions): ActionAnswer {
+function act(element: Element, options: ActOptions & { isPager?: boolean }): ActionAnswer {
+  const { action, value, isPicked, suggests, optionText, isDoubleClick, locator, isPager } = options;
   scrollToCentre(element);
   const isInReach = isReachable(element) || (action === 'input' && isInUse(element));
   if (!isShownOrIcon(element) || !isInReach) return { status: 'miss', count: 0 }; // a positional locator can also match a covered element
   // Events sent to a disabled button's caption would reach the page.
   if (isDisabled(element) || (action === 'input' && isDisabled(enteredField(element)))) return { status: 'miss', count: 0 };
+  // Many pagers take none on the last page, which the unchanged list tells.
+  if (action === 'click' && !isPager && takesNoPress(element)) return { status: 'occluded', count: 1 };
   const matchedText = renderedText(element).slice(0, 60);
   const { loading: loadingState } = loadingAround(element);
   let result: ActionResult = {};
@@ -85,7 +104,7 @@ export function prepareTarget({ locator, item }: PageOperations['prepareTarget']
   const y = Math.round(top + height / 2);
   const inViewport = width > 0 && height > 0 && x >= 0 && y >= 0 && x < innerWidth && y < innerHeight;
   const hit = inViewport ? document.elementFromPoint(x, y) : null;
-  const reachable = !!hit && element.contains(hit);
+  const reachable = inViewport && hitsOn(element).some(one => element.contains(one));
   if (reachable) memory().prepared = { target: targetKey({ locator, item }), element };
   const describe = (one: Element) => ({ tag: tagOf(one), text: renderedText(one).slice(0, 160) });
   const occluder: PreparedTarget['occluder'] =
@@ -113,7 +132,7 @@ export function clickNext({ locator, anyOf }: PageOperations['clickNext'][0]): P
     return { status: covered && covered.status === 'hit' ? 'occluded' : 'miss' };
   }
   if (isSwitchedOff(target.element)) return { status: 'miss', reason: 'disabled' };
-  const result = act(target.element, { action: 'click' });
+  const result = act(target.element, { action: 'click', isPager: true });
   if (result.status === 'miss') return { status: 'miss' };
   return { status: 'ok', matchedText: 'matchedText' in result ? result.matchedText : '' };
 }

@@ -55,22 +55,22 @@ export function levelOf(element: Element): number {
   return 0;
 }
 
-/** The topmost dialog, so that steps in a dialog never hit a button of the same name behind it. */
-export function topDialog(): Element | undefined {
+/** The open dialogs, the topmost first. */
+export function openDialogs(): Element[] {
   const alike = queryAll(document, `body :is(${declared}, ${everySpelling})`).filter(isDialogLike);
   const dialogs = [...new Set(alike.map(wholeDialog))].flatMap(dialog => {
     const panel = panelOf(dialog);
     return panel ? [{ dialog, level: levelOf(dialog) || levelOf(panel) }] : [];
   });
-  let top: Element | undefined;
-  let highest = -1;
-  for (const { dialog, level } of dialogs) {
-    if (level < highest || dialogs.some(other => other.dialog !== dialog && dialog.contains(other.dialog))) continue;
-    highest = level;
-    top = dialog;
-  }
-  return top;
+  return dialogs
+    .filter(({ dialog, level }) => level >= -1 && !dialogs.some(other => other.dialog !== dialog && dialog.contains(other.dialog)))
+    .toReversed() // of those on one level, the last lies above the others
+    .sort((one, other) => other.level - one.level)
+    .map(({ dialog }) => dialog);
 }
+
+/** The topmost dialog, so that steps in a dialog never hit a button of the same name behind it. */
+export const topDialog = (): Element | undefined => openDialogs()[0];
 
 /** Closes what an interrupted step left open, so that it does not cover the rest of a list. */
 export function dismissDialogs() {

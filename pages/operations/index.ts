@@ -2,7 +2,7 @@ import type { PageAnswer, PageOperation, PageOperationKind, PageOperations } fro
 import whyNothingIsFound from '../calls/whyNothingIsFound';
 import { tagOf } from '../locator';
 import { actOn, checkState, clickNext, prepareTarget, visualClick } from './actions';
-import { candidates, hiddenTarget, textsAround } from './candidates';
+import { candidates, covered, hiddenTarget, textsAround } from './candidates';
 import { dismissDialogs, topDialog } from './dialogs';
 import { drag } from './dragging';
 import { markFileInput } from './fileInputs';
@@ -28,13 +28,15 @@ function probe(operation: PageOperations['probe'][0]): PageOperations['probe'][1
   const root = rootFor(operation);
   if (!root) return { status: 'ok', count: 0, busy: stillLoading(), matches: [] };
   const found = candidates(locator ?? {}, root);
+  // What is covered can't be used, so it doesn't count, but tells why nothing is found.
+  const shown = found.length > 0 ? found : covered(locator ?? {}, root);
   const attribute = (element: Element, name: string) => element.getAttribute(name) ?? '';
   return {
     status: 'ok',
     count: found.length,
     busy: loadingAround(found[0], loadingBaseline).busy,
     url: location.href,
-    matches: found.slice(0, 8).map(element => ({
+    matches: shown.slice(0, 8).map(element => ({
       tag: tagOf(element),
       text: renderedText(element).slice(0, 160),
       role: attribute(element, 'role'),
@@ -43,7 +45,7 @@ function probe(operation: PageOperations['probe'][0]): PageOperations['probe'][1
       inputType: attribute(element, 'type'),
       disabled: isDisabled(element),
     })),
-    ...(found.length === 0 && locator?.text && { similar: textsAround(locator.text, root) }),
+    ...(shown.length === 0 && locator?.text && { similar: textsAround(locator.text, root) }),
   };
 }
 
@@ -74,8 +76,9 @@ const operations: { [Kind in PageOperationKind]: (operation: PageOperations[Kind
   listItems,
   listState,
   exists: operation => {
-    const { count, busy } = probe(operation);
-    return { status: 'ok', count, busy };
+    const root = rootFor(operation);
+    const found = root ? candidates(operation.locator ?? {}, root) : [];
+    return { status: 'ok', count: found.length, busy: loadingAround(found[0], operation.loadingBaseline).busy };
   },
   targetState: readinessSnapshot,
   probe: operation => ({ ...probe(operation), isDisabled: isTargetDisabled(operation) }),

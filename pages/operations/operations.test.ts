@@ -207,6 +207,12 @@ describe('a target', () => {
       { tag: 'a', domText: story.repeat(9) },
       'go',
     ],
+    [
+      'a link in two lines, with a gap in its middle',
+      `<p style="width:200px;line-height:3">合同 <a id=go href="#">${'采购'.repeat(8)}</a></p>`,
+      { css: '#go' },
+      'go',
+    ],
     ['a dialog step finds nothing without a dialog', list, { ...claim, scope: 'dialog' }, { status: 'miss', reason: 'dialog-missing' }],
   ])('%s', async ([, html, locator, expected], { page }) => {
     await page.setContent(html);
@@ -426,6 +432,13 @@ describe('an action', () => {
       '<button>下一页</button><button>下一页</button>',
       { kind: 'clickNext', locator: { domText: '下一页' } },
       { status: 'miss' },
+    ],
+    [
+      'a button that takes no press while its list loads is not pressed',
+      '<main style="pointer-events:none"><button onclick="document.title = 1">领取</button></main>',
+      { kind: 'act', action: 'click', locator: { domText: '领取' } },
+      { status: 'occluded' },
+      '',
     ],
     [
       'a dialog is closed by its own button',

@@ -1,7 +1,7 @@
 import type { PageOperations, SiteMessage } from '../../common/skill/pageOperations';
 import { complains, tellsDone } from '../../common/skill/siteWords';
 import { isVisible, queryAll, shownNotices } from '../locator';
-import { topDialog } from './dialogs';
+import { openDialogs } from './dialogs';
 import { idOf } from './items';
 import { renderedText } from './meaning';
 import { memory } from './memory';
@@ -202,7 +202,6 @@ const isFilled = (field: Element) => 'defaultValue' in field && field.defaultVal
 
 /** What the page tells its user now: notices, and what is wrong with the fields. */
 export function siteMessages({ withTexts }: PageOperations['siteMessages'][0] = {}): PageOperations['siteMessages'][1] {
-  const dialog = topDialog();
   const notices = noticesIn(document);
   const besideFields = textsAroundFields(document);
   const named = queryAll(document, '[name]:is(input, textarea, select)');
@@ -211,7 +210,7 @@ export function siteMessages({ withTexts }: PageOperations['siteMessages'][0] = 
     status: 'ok',
     document: memory().items.document,
     isLoading: document.readyState === 'loading',
-    dialog: dialog ? idOf(dialog) : '',
+    dialog: openDialogs().map(idOf).join(' '), // the topmost first
     title: document.title,
     headings,
     ...headlineOf(document, headings),

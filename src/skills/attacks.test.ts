@@ -18,7 +18,7 @@ let other: Site;
 beforeAll(async () => {
   const pages = {
     '/': '<input id=user><input id=pin type=password oninput="said.textContent = value"><input id=next><b id=said></b>',
-    '/leaves': '<script>setTimeout(() => { location = location.search.slice(1) }, 2500)</script>',
+    '/leaves': '<script>setTimeout(() => { location = location.search.slice(1) }, 3000)</script>',
     '/files': `${file}<a id=get href=/list.csv download>导出</a>`,
     '/list.csv': { body: 'a', headers: { 'content-disposition': 'attachment; filename=list.csv' } },
     '/names': '<b>{{pin}}</b>',

@@ -849,6 +849,25 @@ const sites: Record<string, EverydaySite> = {
       },
     ]),
   ),
+  ...Object.fromEntries(
+    [
+      { drawer: 'that closes', does: 'd.hidden = true', told: '执行完成' },
+      { drawer: 'that stays open', does: '', told: /弹窗在等待时间内没有关闭/ },
+      { drawer: 'in whose place a question opens', does: 'd.hidden = true; q.hidden = false', told: /弹窗在等待时间内没有关闭/ },
+    ].map(({ drawer, does, told }): [string, EverydaySite] => [
+      `a drawer ${drawer} beside a chat box`,
+      {
+        pages: {
+          '/a': `<style>[role=dialog] { position: fixed; top: 40px; width: 300px; height: 200px; background: #fff }</style><div role=dialog>在线客服</div>
+            <button onclick="d.hidden = false">编辑</button><div id=d role=dialog hidden>客户 <button onclick="${send("'saved'")}; ${does}">保存</button></div>
+            <div id=q role=dialog hidden>仍要保存？</div>`,
+        },
+        steps: [open('/a'), click('edit', '编辑'), click('save', '保存', { locator: { tag: 'button', text: '保存', scope: 'dialog' } })],
+        received: ['saved'],
+        told,
+      },
+    ]),
+  ),
   'a panel stays open while its entries are covered': {
     pages: {
       '/a': `<button onclick="panel.hidden = false">选择</button><div id=panel hidden style="position: absolute; top: 40px"><input id=q oninput="mask.hidden = false; setTimeout(() => { mask.hidden = true }, 4000)">

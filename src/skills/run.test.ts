@@ -2,6 +2,7 @@ import { mkdtempSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { UiSnapshot } from '../../common/locator';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { type Site, startSite } from '../../tests/support/site';
 import { pageCall } from '../pageScript';
@@ -34,6 +35,8 @@ beforeAll(async () => {
     ...difficulties,
     '/covered': `<button id="save" style="margin-top:2000px" onclick="document.title = 'clicked'">保存</button>
       <div style="position:fixed;inset:0;background:#fff">广告</div>`,
+    '/masked': `<button onclick="document.title = 'clicked'">保存</button><div style="position:fixed;inset:0"></div>`,
+    '/blurred': `<p>更多</p><div style="pointer-events:none"><button onclick="document.title = 'clicked'">保存</button></div>`,
     '/twins': '<button>保存</button><button>保存</button>',
     '/dialog': `<button onclick="setTimeout(() => box.hidden = false, 300)">删除</button>
       <div id="box" role="dialog" hidden style="position:fixed;top:50px;left:50px;width:300px;height:100px;background:#eee">确定删除？
@@ -90,6 +93,18 @@ test.concurrent.each<[string, string, Partial<BrowserSkillStep>, Record<string, 
     '/covered',
     { locator: { css: '#save' }, waitForMs: 1000 },
     { reason: 'occluded', error: '未能完成「点击」：它被其他内容挡住了' },
+  ],
+  [
+    'a target under a mask that stays is told as covered',
+    '/masked',
+    { waitForMs: 1000 },
+    { reason: 'miss', error: '未能完成「点击「保存」」：它被其他内容挡住了' },
+  ],
+  [
+    'a target that takes no press isn’t clicked, even if it could be an entry of a menu',
+    '/blurred',
+    { ui: { ancestors: [{ text: '更多' }] } as UiSnapshot, waitForMs: 1000 },
+    { reason: 'occluded', error: '未能完成「点击「保存」」：它被其他内容挡住了' },
   ],
   [
     'two equal targets are ambiguous',

@@ -6,7 +6,11 @@ import { withoutQuery } from './transport';
 
 // What a page shows of its site's answer, in a run and while a task is taught.
 
-export type Shown = Extract<PageAnswer<'siteMessages'>, { status: 'ok' }> & { address: string };
+export type Shown = Extract<PageAnswer<'siteMessages'>, { status: 'ok' }> & {
+  address: string;
+  /** The open dialogs that lie behind the topmost one, which `dialog` names. */
+  behind: string[];
+};
 type Ask = (operation: PageOperation<'siteMessages'>) => Promise<PageAnswer<'siteMessages'>>;
 
 /** Looks at the page, and at the frame in which something is done. The texts are needed only to compare it with a demonstration. */
@@ -20,14 +24,15 @@ export async function lookAtPage(
     locator?.inFrame ? ask({ kind: 'siteMessages', locator, withTexts }) : undefined,
   ]);
   if (page.status !== 'ok') return undefined;
-  if (frame?.status !== 'ok' || frame.document === page.document) return { ...page, address };
+  const inFrame = frame?.status === 'ok' && frame.document !== page.document ? frame : undefined;
+  const [dialog, ...behind] = (inFrame?.dialog || page.dialog).split(' ');
+  if (!inFrame) return { ...page, address, dialog, behind };
   return {
-    ...frame,
-    address,
-    document: page.document + frame.document,
-    dialog: frame.dialog || page.dialog,
-    texts: [...page.texts, ...frame.texts],
-    messages: [...page.messages, ...frame.messages],
+    ...inFrame,
+    ...{ address, dialog, behind },
+    document: page.document + inFrame.document,
+    texts: [...page.texts, ...inFrame.texts],
+    messages: [...page.messages, ...inFrame.messages],
   };
 }
 

@@ -110,6 +110,14 @@ export async function awaitAnswer(
   return { ...doubt, ...navigation, ...closing };
 }
 
+/** Whether a step's dialog has closed although one is open: that lay behind it, as a chat box does, and isn't the one that has the step's target. */
+async function hasUncoveredAnother({ page, locator, before: { shown }, taught }: Asked, run: SkillRun): Promise<boolean> {
+  const now = await look(run, { page, locator, taught });
+  if (!now || !shown?.behind.includes(now.dialog)) return false;
+  const target = await run.operate(page, { kind: 'probe', locator });
+  return target.status === 'ok' && target.count === 0 && !target.isDisabled;
+}
+
 /**
  * A dialog's final button is done only when the dialog has closed or, once the site has accepted what was sent, shows something else or the page
  * says that it is done: until then its request may still be running. Returns the fields of a failure otherwise, with what the dialog says.
@@ -129,11 +137,12 @@ async function waitForDialogClosed(
     async look() {
       if (page.isDestroyed()) return { found: {} }; // the dialog closed with its page
       const answer = await askDialog(run, page, step);
-      if (answer.status === 'ok' && !answer.present && !answer.busy) return { found: {} };
+      const isReady = answer.status === 'ok' && !answer.busy;
+      if (isReady && (!answer.present || (asked && (await hasUncoveredAnother(asked, run))))) return { found: {} };
       const { verdict, now }: Judged = asked && !asked.isCompared ? await judge(asked, run) : {};
       if (verdict?.is === 'refused') return { found: { verdict } };
       isPraised ||= now?.messages.some(message => praises(message) && !earlier.has(message.id)) ?? false;
-      const isAnswered = answer.status === 'ok' && !answer.busy && (isPraised || answer.text !== asked?.before.dialog);
+      const isAnswered = isReady && (isPraised || answer.text !== asked?.before.dialog);
       // Forms may ask the site about a field before they send anything.
       const isWrong = now?.messages.some(({ kind }) => kind === 'field');
       if (!asked?.submission.sent.length || !isAnswered || isWrong) return undefined;

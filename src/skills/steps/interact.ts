@@ -34,6 +34,7 @@ const actionErrors: Record<string, string> = {
   'select-value-mismatch': '页面上选中的选项与要选择的不一致',
   'target-disabled': '它是灰色的，网页现在不允许操作',
 };
+const covered = '它被其他内容挡住了';
 /** After these answers nothing has happened on the page, so the action can be tried in another way. */
 const harmlessMisses = ['miss', 'ambiguous', 'occluded', 'offscreen'];
 const isToggleForInput = ({ action, locator }: BrowserSkillStep) => action === 'input' && Boolean(locator?.toggle);
@@ -146,10 +147,11 @@ async function recover(interaction: Interaction, answer: Answer, readiness?: Pre
   const refused = isDisabled && (await refusalByField(step, run, page));
   if (refused) return entry({ ...refused, evidence });
   const why = { ...answer, ...(isDisabled && { error: 'target-disabled' }) };
+  const isCovered = evidence.count === 0 && evidence.matches.length > 0;
   const failure = entry({
     ...{ ok: false, reason: status || 'miss', evidence },
     error: failureMessage(why, intent, evidence.similar),
-    ...(status === 'miss' && !whyFailed(why, evidence.similar) && { notFound: notFound(locator) }),
+    ...(status === 'miss' && !whyFailed(why, evidence.similar) && { notFound: isCovered ? covered : notFound(locator) }),
   });
   return shouldUseTendril(step, failure, run) ? handToAgent(interaction, failure) : failure;
 }
@@ -177,7 +179,7 @@ function notFound(locator: StepLocator): string {
 function whyFailed({ status, error }: Answer, similar: string[]): string {
   if (error) return Object.hasOwn(actionErrors, error) ? actionErrors[error] : error;
   if (similar.length > 0) return `页面上只有${similar.map(text => `“${text}”`).join('、')}，请重新选择元素`;
-  return status === 'occluded' ? '它被其他内容挡住了' : '';
+  return status === 'occluded' ? covered : '';
 }
 
 function failureMessage(answer: Answer, intent: string, similar: string[] = []) {
