@@ -1,6 +1,6 @@
 import type { ActionAnswer, ActionResult, PageOperations, PreparedTarget } from '../../common/skill/pageOperations';
 import { checkedStateOf, enteredField, isReachable, isShownOrIcon, isVisible, tagOf, wholeRowOf } from '../locator';
-import { candidates, isInUse, pick } from './candidates';
+import { candidates, isButton, isInUse, pick } from './candidates';
 import { isHovered } from './hovering';
 import { leaveFilledField } from './leaveFilledField';
 import { renderedText } from './meaning';
@@ -29,12 +29,13 @@ function hitsOn(element: Element): Element[] {
 }
 
 /**
- * Whether a press would only reach what is around an element, or around its button or label: pages do so with what they load anew. Of a drawn shape,
- * the centre can be empty.
+ * Whether a press would only reach what is around the button or label that an element belongs to: pages do so with what they load anew. Of a drawn
+ * shape, the centre can be empty.
  */
 function takesNoPress(element: Element): boolean {
-  const used = element.closest('a, button, label') ?? element;
-  const hits = element instanceof SVGElement ? [] : hitsOn(element);
+  let used: Element | null = element;
+  while (used && !isButton(used) && !used.matches('label')) used = used.parentElement;
+  const hits = used && !(element instanceof SVGElement) ? hitsOn(element) : [];
   return hits.length > 0 && hits.every(hit => hit !== used && hit.contains(used));
 }
 

@@ -441,6 +441,13 @@ describe('an action', () => {
       '',
     ],
     [
+      'a caption that leaves presses to the box around it is pressed',
+      '<div onclick="document.title = 1"><span style="pointer-events:none">领取</span></div>',
+      { kind: 'act', action: 'click', locator: { domText: '领取' } },
+      { status: 'ok' },
+      '1',
+    ],
+    [
       'a dialog is closed by its own button',
       '<div role=dialog style="width:300px;height:90px"><button onclick="parentNode.remove(); document.title = 1">取消</button></div>',
       { kind: 'dismissDialogs' },
