@@ -133,15 +133,15 @@ test('elsewhere the same response is an ordinary refusal', async () => {
 });
 
 describe('clients', () => {
-  /** The addresses that a client requests. */
-  async function asked(call: () => Promise<unknown>) {
+  /** The address that a client requests first: once it is refused, the sign-in is checked. */
+  async function firstAsked(call: () => Promise<unknown>) {
     const seen: string[] = [];
     const watcher = new PerformanceObserver(list => seen.push(...list.getEntries().map(entry => entry.name)));
     watcher.observe({ type: 'resource' });
     await call().catch(() => {});
     await expect.poll(() => seen).not.toEqual([]);
     watcher.disconnect();
-    return seen.map(address => address.replace(location.origin, ''));
+    return seen[0].replace(location.origin, '');
   }
 
   test.each<[string, () => Promise<unknown>, string]>([
@@ -155,7 +155,7 @@ describe('clients', () => {
     ['no folder', () => enterpriseApi.listKnowledgeSources({ keyword: '' }), '/api/enterprise/knowledge-sources'],
     ['an id that is not encoded', () => enterpriseApi.getAiAssistantSkillGrants('a:b'), '/api/enterprise/ai-assistant/skills/a:b/grants'],
   ])('%s', async (_case, call, address) => {
-    expect(await asked(call)).toEqual([address]);
+    expect(await firstAsked(call)).toBe(address);
   });
 
   test('signing in at the development server stores the token, a choice of teams does not', async () => {
