@@ -38,9 +38,16 @@ test('a template is installed once although the project’s response is lost, an
   await page.getByRole('textbox').fill('加上评分');
   await button('发送').click();
   const run = await vi.waitUntil(() => runs[0], 50_000);
+  const unsaved = () => desktop.callsOf('setUnsavedEdits').at(-1);
+  const storage = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+    throw new DOMException('full', 'QuotaExceededError');
+  });
   await page.getByRole('textbox').fill('还要照片');
   await button('加入待发送').click();
+  await expect.poll(unsaved).toEqual([true]); // a message that is not kept would be lost by quitting
+  storage.mockRestore();
   await button('删除待发送消息').click();
+  await expect.poll(unsaved).toEqual([false]);
   run.emit({ stream: 'subagent', subagentId: 'a', description: '查资料' });
   run.emit({ stream: 'interaction', interaction: { requestId: 'r', kind: 'plan', content: '先加字段' } });
   await button('批准计划').click();
@@ -50,6 +57,25 @@ test('a template is installed once although the project’s response is lost, an
   await see('已达最大步数（40 步）');
   await button('继续执行当前未完成的任务').click();
   await see('已继续执行');
+});
+
+test('a message goes on waiting while the user signs in again', { timeout }, async () => {
+  const { runs } = scriptCodeRuns();
+  const runOf = (task: string) => vi.waitUntil(() => runs.find(({ request }) => request.task === task), 50_000);
+  desktop.answer({ pickFolders: () => ['/apps/inspection'] });
+  const at = { section: 'code', projectId: 'store-inspection' } as const;
+  const { session, open } = await renderSignedIn(section, { at });
+  await see('巡店应用已经做好');
+  await page.getByRole('textbox').fill('加上星级');
+  await button('发送').click();
+  const run = await runOf('加上星级');
+  await page.getByRole('textbox').fill('还要地图');
+  await button('加入待发送').click();
+  await signInAs(session.user.displayName);
+  open(at);
+  await see('待发送 · AI 完成后按顺序发送');
+  run.complete('星级做好了');
+  await runOf('还要地图');
 });
 
 test('what is typed while the latest session is looked for stays in the box', { timeout }, async () => {

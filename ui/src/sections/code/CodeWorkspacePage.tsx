@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { CodeProject } from '../../api';
 import { usePlaceRequest } from '../../host/root';
-import { Box, Button, CenteredLoading, ConfirmDialog, NoticeAlert, uiColors } from '../../kit';
+import { Box, Button, CenteredLoading, ConfirmDialog, NoticeAlert, uiColors, useUnsavedEdits } from '../../kit';
 import { Conversation } from './conversation/Conversation';
 import { CreateProjectDialog } from './projects/CreateProjectDialog';
 import { ProjectFolderDialog } from './projects/ProjectFolderDialog';
@@ -21,6 +21,10 @@ export function CodeWorkspacePage({ shown }: { shown: boolean }) {
   const project = useWorkspaceState(({ projects, projectId }) => projects.find(({ id }) => id === projectId));
   const [creating, setCreating] = useState(false);
   const [joining, setJoining] = useState<CodeProject>();
+
+  const unkept = useWorkspaceState(({ runs }) => Object.values(runs).reduce((count, run) => count + (run?.unkept ?? 0), 0));
+  const message = `AI编程里有 ${unkept} 条消息待发送，离开后会丢失。`;
+  useUnsavedEdits(unkept > 0 && { title: '放弃待发送的消息？', message, confirmText: '放弃消息' }, { staysOpen: true });
 
   // Colleagues may have added the user to a project while another section was shown.
   useEffect(() => {

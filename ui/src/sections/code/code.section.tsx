@@ -17,22 +17,22 @@ export default function CodeSection({ shown }: SectionProps) {
   const { session, codeAccess, open } = root;
   if (codeAccess?.effectiveMode === 'disabled' && canAssignCode(root))
     return <AccessGate onOpenCodeSettings={() => open({ section: 'settings', page: 'code' })} />;
-  const authToken = getAuthToken() || session.token || '';
-  return <RunningWorkspace key={`${session.enterpriseId}:${authToken}`} authToken={authToken} shown={shown} />;
+  return <RunningWorkspace authToken={getAuthToken() || session.token || ''} shown={shown} />;
 }
 
 function RunningWorkspace({ authToken, shown }: { authToken: string; shown: boolean }) {
   const root = useLatest(useAppRoot());
+  const latestToken = useLatest(authToken);
   const ws = useMemo(
     () =>
       createWorkspace({
         api: enterpriseApi,
         bridge: qiwu,
-        authToken,
+        authToken: () => latestToken.current,
         access: () => root.current.codeAccess ?? noAccess,
         onProjectCreated: () => root.current.projectCreated(),
       }),
-    [authToken, root],
+    [latestToken, root],
   );
   useEffect(() => startWorkspace(ws), [ws]);
   return (

@@ -15,8 +15,8 @@ export function storedMap<Value>(key: string, storage?: ReturnType<typeof accoun
     all,
     get: (id: string): Value | undefined => all()[id],
     replace: (map: Record<string, Value>) => void place().set(key, map),
-    /** `undefined` removes the entry. */
-    set: (id: string, value: Value | undefined) => void place().set(key, { ...all(), [id]: value }),
+    /** `undefined` removes the entry. Returns false if the storage is full or missing. */
+    set: (id: string, value: Value | undefined) => place().set(key, { ...all(), [id]: value }),
   };
 }
 

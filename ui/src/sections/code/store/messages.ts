@@ -25,7 +25,7 @@ export async function loadCodeSessionMessages(ws: Workspace): Promise<void> {
   const { projectId, sessionId } = ws.get();
   const selection = ws.counts.selections;
   const isCurrent = () => ws.counts.selections === selection;
-  const cacheKey = { scope: ws.scope, scene: 'code', sessionId };
+  const cacheKey = { scope: ws.scope(), scene: 'code', sessionId };
 
   if (!ws.messageCache.has(sessionId)) {
     const cached = await ws.bridge?.conversationCacheRead(cacheKey).catch(ignoreRetriedFailure);

@@ -39,7 +39,7 @@ async function settle(ws: Workspace, key: string): Promise<void> {
   const executionId = open.executionId || (await findStoredMessage(ws, open));
   if (isSettledBySend()) return;
 
-  if (!executionId) return ws.openRuns.set(key, undefined);
+  if (!executionId) return void ws.openRuns.set(key, undefined);
   ws.openRuns.set(key, { ...open, executionId });
   // The runner reports only a session's latest run. This run's result may be hidden behind it, and appears once that one is acknowledged.
   if (kept) {

@@ -19,7 +19,7 @@ import { runExclusively, type Workspace } from './workspace';
 export const loadCodeProjects = (ws: Workspace, { showLoading = false } = {}) =>
   runExclusively(ws, 'projects', async () => {
     ws.set({ error: '', loading: showLoading });
-    const checkpointKey = deletionCheckpointKey(ws.scope);
+    const checkpointKey = deletionCheckpointKey(ws.scope());
     const checkpoint = jsonStorage.get<unknown>(checkpointKey, undefined);
     const [requestedAt, listedBefore] = [Date.now(), ws.get().projects];
     try {

@@ -69,7 +69,10 @@ export async function removeProjectFromList(ws: Workspace, projectId: string): P
   await ws.bridge?.code.stopProjectTasks(projectId).catch(() => {});
   for (const { path } of ws.get().workspaces[projectId] ?? []) await ws.bridge?.code.stopPreview(path).catch(() => {});
 
-  for (const { id } of ws.get().sessionLists[projectId]?.items ?? []) forgetSession(ws, id);
+  const listed = ws.get().sessionLists[projectId]?.items.map(({ id }) => id) ?? [];
+  // After a restart, messages also wait in sessions that have not been listed yet.
+  const waiting = Object.entries(ws.get().runs).flatMap(([id, run]) => (run?.queue.some(entry => entry.projectId === projectId) ? id : []));
+  for (const id of new Set([...listed, ...waiting])) forgetSession(ws, id);
   ws.drafts.clear(draftKeyOf({ projectId, sessionId: '' }));
   dismissedProjects.set(projectId, true);
   forgetProjectLocalState(projectId);

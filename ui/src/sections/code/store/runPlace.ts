@@ -56,8 +56,9 @@ export async function findRunPlace(ws: Workspace, bridge: Qiwu, project: CodePro
 export const ensureDeviceBound = (ws: Workspace, bridge: Qiwu) =>
   withUserMessage('桌面端设备自动绑定失败', async () => {
     if ((await bridge.getStatus()).bound) return true;
-    if (!ws.authToken) throw new Error('登录凭证已失效，请退出后重新登录');
-    const { ok, bound, status, error } = await bridge.syncAuth(ws.authToken);
+    const authToken = ws.authToken();
+    if (!authToken) throw new Error('登录凭证已失效，请退出后重新登录');
+    const { ok, bound, status, error } = await bridge.syncAuth(authToken);
     if (ok && bound) return true;
     if (status !== 401 && status !== 403) throw new Error(error || '桌面端设备自动绑定失败，请检查网络后重试');
     clearAuthToken();

@@ -25,7 +25,7 @@ interface CodeRun extends SessionRef, RunPlace {
   task: string;
   shownText: string;
   attachments: ComposerAttachment[];
-  unstored: CodeQueuedMessage;
+  unstored?: CodeQueuedMessage;
   /** Called when the message could not be stored. */
   giveBack(): void;
 }

@@ -21,8 +21,8 @@ import { openPreview } from './preview';
 import { linkProject, loadCodeProjects, setAutoContinue } from './projects';
 import { continueRelease, sendMarketplaceTask, sendPublishTask } from './publishing';
 import { reportReleaseOutcomes } from './releaseOutcomes';
-import { deleteCodeSession, forgetDeletedProject } from './removal';
-import { continueCodeReply, sendCodeMessage } from './sending';
+import { deleteCodeSession, forgetDeletedProject, removeProjectFromList } from './removal';
+import { continueCodeReply, deleteQueuedMessage, sendCodeMessage } from './sending';
 import { createCodeSessionFor, openProject as openLatest, queueAssistantTask, select } from './sessions';
 import { startWorkspace } from './start';
 import { editQueuedMessage, guideQueuedMessage, stopCodeReply } from './steering';
@@ -48,7 +48,7 @@ async function openPage() {
         return (...args: unknown[]) => (alive ? Promise.resolve(member(...args)).finally(() => alive || never()) : never());
       },
     });
-  const environment = { api: mortal(enterpriseApi), bridge: mortal(desktop.qiwu), authToken: getAuthToken(), access: () => access };
+  const environment = { api: mortal(enterpriseApi), bridge: mortal(desktop.qiwu), authToken: getAuthToken, access: () => access };
   const ws = createWorkspace({ ...environment, onProjectCreated() {} });
   const stop = startWorkspace(ws);
   function kill() {
@@ -178,6 +178,48 @@ test('the first message of a session that was not made before the page ended is 
   const { ws: reloaded } = await openPage();
   await expect.poll(() => reloaded.get().sessionId).toBe(session.sessionId);
   expect(reloaded.drafts.of(session.sessionId).text).toBe('做排班');
+});
+
+test('a continuation that was being sent when the page ended is only offered by its reply', async () => {
+  const { kill, ws, session, start } = await openProject();
+  const first = await start('做排班');
+  first.complete('改了一半', { status: 'loop_limit', maxTurns: 40 });
+  const unfinished = () =>
+    ws.get().messages.find(({ metadata }) => metadata.executionStatus === 'loop_limit' && metadata.sourceExecutionId);
+  await expect.poll(() => !isReplying(ws, session.sessionId) && unfinished()).toBeTruthy();
+  const append = vi.spyOn(enterpriseApi, 'appendCodeSessionMessage').mockImplementation(never);
+  void continueCodeReply(ws, unfinished()!.id);
+  await expect.poll(() => append).toHaveBeenCalled();
+  kill();
+  expect(createWorkspace(ws).runOf(session.sessionId).queue).toEqual([]);
+});
+
+test('messages that waited in an application are gone when it is taken off the list, even before its sessions are listed', async () => {
+  const { kill, ws, project, session, start } = await openProject();
+  await start('做排班');
+  await sendCodeMessage(ws, '加上评分');
+  kill();
+  vi.spyOn(enterpriseApi, 'listCodeSessions').mockImplementation(never);
+  const { ws: reloaded } = await openPage();
+  expect(reloaded.runOf(session.sessionId).queue).toHaveLength(1);
+  await removeProjectFromList(reloaded, project.id);
+  expect(createWorkspace(reloaded).runOf(session.sessionId).queue).toEqual([]);
+});
+
+test('of messages that this computer has no room for, none comes back that was deleted', async () => {
+  const { ws, session, start } = await openProject();
+  await start('做排班');
+  await sendCodeMessage(ws, '加上评分');
+  queueAssistantTask(ws, session, { content: '长'.repeat(6_000_000) });
+  const kept = () =>
+    createWorkspace(ws)
+      .runOf(session.sessionId)
+      .queue.map(({ content }) => content);
+  expect([kept(), ws.runOf(session.sessionId).unkept]).toEqual([['加上评分'], 1]);
+  deleteQueuedMessage(ws, session.sessionId, queueOf(ws)[0].id);
+  expect([kept(), ws.runOf(session.sessionId).unkept]).toEqual([[], 1]);
+  deleteQueuedMessage(ws, session.sessionId, queueOf(ws)[0].id);
+  expect(ws.runOf(session.sessionId).unkept).toBe(0);
 });
 
 test('lost server responses store neither the message nor the reply twice', async () => {

@@ -90,7 +90,10 @@ async function send(ws: Workspace, outgoing: Outgoing): Promise<void> {
   const { bridge } = ws;
   const { projectId, task: taskContent, displayText: content = taskContent, attachments, metadata } = outgoing;
   const key = draftKeyOf(outgoing);
-  const unstored = { id: crypto.randomUUID(), projectId, content, taskContent, attachments, metadata };
+  // A continuation needs no copy: the unfinished reply offers it again.
+  const unstored = metadata?.continuationOf
+    ? undefined
+    : { id: crypto.randomUUID(), projectId, content, taskContent, attachments, metadata };
   ws.changeRun(key, { preparing: true, unstored });
   const prepared = await prepare(ws, outgoing);
   if (!prepared || !bridge) {

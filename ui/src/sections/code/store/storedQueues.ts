@@ -12,9 +12,13 @@ export function createStoredQueues() {
       Object.entries(stored.all())
         .filter(([, queue]) => Array.isArray(queue) && queue.length > 0)
         .map(([key, queue]) => [key, queue.map(held)] as const),
-    set(key: string, queue: CodeQueuedMessage[]) {
+    /** Returns how many of the last messages found no room. */
+    set(key: string, queue: CodeQueuedMessage[]): number {
       const entries = queue.map(entry => ({ ...entry, attachments: entry.attachments.map(({ attachment }) => ({ attachment })) }));
-      stored.set(key, entries.length > 0 ? entries : undefined);
+      // A failed write leaves an older list, which may hold what has been sent since.
+      while (entries.length > 0 && !stored.set(key, entries)) entries.pop();
+      if (entries.length === 0) stored.set(key, undefined);
+      return queue.length - entries.length;
     },
   };
 }

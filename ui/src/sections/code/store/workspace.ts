@@ -63,6 +63,8 @@ interface SessionRun {
   interaction?: CodeInteractionRequest;
   subagents: CodeSubagent[];
   queue: CodeQueuedMessage[];
+  /** How many messages the full storage of this computer doesn't hold, so that they are lost with the page. */
+  unkept?: number;
   stopping?: boolean;
   /** The queued message that guidance is sending. */
   guiding?: string;
@@ -106,7 +108,8 @@ interface WorkspaceEnvironment {
   api: typeof enterpriseApi;
   /** Absent in an ordinary browser, where projects and sessions can be read but nothing runs. */
   bridge: Qiwu | undefined;
-  authToken: string;
+  /** It changes when the user signs in again above the open page. */
+  authToken(): string;
   access(): Pick<CodeAccess, 'effectiveMode' | 'publishingEnabled' | 'templatePublishingEnabled' | 'canPublish'>;
   onProjectCreated(): void;
 }
@@ -118,7 +121,7 @@ export const noLiveReply = { sessionId: '', executionId: '', reply: idleReply };
 
 /** The state of the code workspace. The other files of this folder hold its operations. */
 export function createWorkspace(environment: WorkspaceEnvironment) {
-  const scope = codeCacheScope(environment.authToken);
+  const scope = () => codeCacheScope(environment.authToken());
   const drafts = createDrafts();
   const queues = createStoredQueues();
   const runs: ById<SessionRun> = {};
@@ -161,7 +164,9 @@ export function createWorkspace(environment: WorkspaceEnvironment) {
     live: createStore(noLiveReply),
     drafts,
     queues,
-    openRuns: openRunsOf(scope),
+    get openRuns() {
+      return openRunsOf(scope());
+    },
     profile: defaultProfile,
 
     /** Executions whose further progress is ignored. */
@@ -189,7 +194,8 @@ export function createWorkspace(environment: WorkspaceEnvironment) {
     runOf,
     changeRun(sessionId: string, change: Partial<SessionRun>) {
       const run = { ...runOf(sessionId), ...change };
-      if ('queue' in change || 'unstored' in change) queues.set(sessionId, [...(run.unstored ? [run.unstored] : []), ...run.queue]);
+      if ('queue' in change || 'unstored' in change)
+        run.unkept = queues.set(sessionId, [...(run.unstored ? [run.unstored] : []), ...run.queue]);
       store.set({ runs: { ...store.get().runs, [sessionId]: run } });
     },
     isOnScreen: (sessionId: string) => store.get().sessionId === sessionId,
