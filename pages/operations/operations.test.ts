@@ -440,13 +440,21 @@ describe('an action', () => {
       { status: 'occluded' },
       '',
     ],
-    [
-      'a caption that leaves presses to the box around it is pressed',
-      '<div onclick="document.title = 1"><span style="pointer-events:none">领取</span></div>',
-      { kind: 'act', action: 'click', locator: { domText: '领取' } },
+    ...[
+      ['a caption that leaves presses to the box around it', '<div><span style="pointer-events:none">领取</span></div>'],
+      ['a floating label inside its list', '<div><label style="pointer-events:none">领取</label><input style="width:0"></div>'],
+      ['a button that leaves presses to the link around it', '<a href="#next"><button style="pointer-events:none">领取</button></a>'],
+      [
+        'a card that takes the presses of its content',
+        '<div style="cursor:pointer"><p style="pointer-events:none"><label>领取</label>说明</div>',
+      ],
+    ].map(([what, html]): [string, string, PageOperation, Record<string, unknown>, string] => [
+      `${what} is pressed`,
+      html.replace(/^<\w+/, '$& onclick="document.title = 1"'),
+      { kind: 'act', action: 'click', needsReach: true, locator: { domText: '领取' } },
       { status: 'ok' },
       '1',
-    ],
+    ]),
     [
       'a dialog is closed by its own button',
       '<div role=dialog style="width:300px;height:90px"><button onclick="parentNode.remove(); document.title = 1">取消</button></div>',
