@@ -207,6 +207,7 @@ describe('a target', () => {
       { tag: 'a', domText: story.repeat(9) },
       'go',
     ],
+    ['a name that its page draws with a gap', '<button id=go>保 存</button><button>保存并打印</button>', { text: '保存' }, 'go'],
     [
       'a link in two lines, with a gap in its middle',
       `<p style="width:200px;line-height:3">合同 <a id=go href="#">${'采购'.repeat(8)}</a></p>`,
