@@ -56,6 +56,10 @@ function isAsRecorded(text: string, recorded: string, cutAt: number): boolean {
 export const isLabelled = (element: Element, recorded: string) =>
   isAsRecorded(labelText(element), recorded, 40) || isAsRecorded(labelTextOf(element), recorded, 40);
 
+/** What an element says, as a user writes it: some component libraries draw 保存 as 保 存. */
+const saidBy = (element: Element, written: string) =>
+  /\s/.test(written) ? renderedText(element) : renderedText(element).replace(/^(\p{Script=Han}) (?=\p{Script=Han}$)/u, '$1');
+
 /** The fields of a locator that describe what an element is, rather than where it is. */
 export function readMeaning(locator: StepLocator) {
   const recorded = !locator.textVolatile && locator.domText?.trim() ? locator.domText : '';
@@ -73,13 +77,13 @@ export function readMeaning(locator: StepLocator) {
     given,
     hasRecordedText,
     equals: (element: Element) =>
-      (recorded ? hasRecordedText(element) : !text || renderedText(element) === text) &&
+      (recorded ? hasRecordedText(element) : !text || saidBy(element, text) === text) &&
       (!locator.ariaLabel || attributeOf(element, 'aria-label') === locator.ariaLabel.trim()) &&
       (!locator.placeholder || attributeOf(element, 'placeholder') === locator.placeholder.trim()) &&
       sameKind(element),
     /** `bound`: a unique path found the element, so a changed placeholder or a longer text does not count against it. */
     agrees: (element: Element, bound: boolean) =>
-      (recorded ? hasRecordedText(element) : bound ? renderedText(element).includes(text) : saysOnly(renderedText(element), text)) &&
+      (recorded ? hasRecordedText(element) : bound ? saidBy(element, text).includes(text) : saysOnly(saidBy(element, text), text)) &&
       attributeOf(element, 'aria-label').includes(locator.ariaLabel ?? '') &&
       (bound || attributeOf(element, 'placeholder').includes(locator.placeholder ?? '')) &&
       sameKind(element),
@@ -89,5 +93,5 @@ export function readMeaning(locator: StepLocator) {
 /** Whether an element has the text of a locator, if that has one. */
 export function says(element: Element, locator: StepLocator): boolean {
   const { recorded, text, hasRecordedText } = readMeaning(locator);
-  return recorded ? hasRecordedText(element) : saysOnly(renderedText(element), text);
+  return recorded ? hasRecordedText(element) : saysOnly(saidBy(element, text), text);
 }

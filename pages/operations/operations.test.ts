@@ -207,6 +207,7 @@ describe('a target', () => {
       { tag: 'a', domText: story.repeat(9) },
       'go',
     ],
+    ['a name that its page draws with a gap', '<button id=go>保 存</button><button>保存并打印</button>', { text: '保存' }, 'go'],
     [
       'a link in two lines, with a gap in its middle',
       `<p style="width:200px;line-height:3">合同 <a id=go href="#">${'采购'.repeat(8)}</a></p>`,
@@ -440,13 +441,21 @@ describe('an action', () => {
       { status: 'occluded' },
       '',
     ],
-    [
-      'a caption that leaves presses to the box around it is pressed',
-      '<div onclick="document.title = 1"><span style="pointer-events:none">领取</span></div>',
-      { kind: 'act', action: 'click', locator: { domText: '领取' } },
+    ...[
+      ['a caption that leaves presses to the box around it', '<div><span style="pointer-events:none">领取</span></div>'],
+      ['a floating label inside its list', '<div><label style="pointer-events:none">领取</label><input style="width:0"></div>'],
+      ['a button that leaves presses to the link around it', '<a href="#next"><button style="pointer-events:none">领取</button></a>'],
+      [
+        'a card that takes the presses of its content',
+        '<div style="cursor:pointer"><p style="pointer-events:none"><label>领取</label>说明</div>',
+      ],
+    ].map(([what, html]): [string, string, PageOperation, Record<string, unknown>, string] => [
+      `${what} is pressed`,
+      html.replace(/^<\w+/, '$& onclick="document.title = 1"'),
+      { kind: 'act', action: 'click', needsReach: true, locator: { domText: '领取' } },
       { status: 'ok' },
       '1',
-    ],
+    ]),
     [
       'a dialog is closed by its own button',
       '<div role=dialog style="width:300px;height:90px"><button onclick="parentNode.remove(); document.title = 1">取消</button></div>',
