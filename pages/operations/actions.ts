@@ -1,6 +1,6 @@
 import type { ActionAnswer, ActionResult, PageOperations, PreparedTarget } from '../../common/skill/pageOperations';
 import { checkedStateOf, enteredField, isReachable, isShownOrIcon, isVisible, tagOf, wholeRowOf } from '../locator';
-import { candidates, isButton, isInUse, pick } from './candidates';
+import { candidates, isInUse, pick, pointsAt } from './candidates';
 import { isHovered } from './hovering';
 import { leaveFilledField } from './leaveFilledField';
 import { renderedText } from './meaning';
@@ -28,26 +28,15 @@ function hitsOn(element: Element): Element[] {
   return centres.map(([x, y]) => document.elementFromPoint(x, y)).filter(hit => hit !== null);
 }
 
-const roles = ['button', 'checkbox', 'menuitem', 'option', 'radio', 'tab', 'treeitem'];
-const controls = `a, button, label, summary, ${roles.map(role => `[role="${role}"]`).join(', ')}`;
 const ignoresPointer = (element: Element) => getComputedStyle(element).pointerEvents === 'none';
 
-/**
- * What a press on an element reaches: itself or, where its button takes none, the label or link around that. Undefined if there is nothing to press:
- * pages do so with what they load anew.
- */
-function pressedBy(element: Element): Element | undefined {
-  let off: Element | undefined;
-  for (let node: Element | null = element; node && ignoresPointer(node); node = node.parentElement) off = node;
-  const around = off?.parentElement;
-  let used: Element | null = element;
-  while (used && !isButton(used) && !used.matches('label')) used = used.parentElement;
-  if (!off || (around && used?.contains(around))) return element;
-  // A caption or a placeholder leaves presses to what it lies in or over.
-  const isCaption = (!used || used.matches('label')) && renderedText(off) === renderedText(used ?? element);
-  if (isCaption || hitsOn(element).some(hit => !hit.contains(used ?? element))) return element;
-  const isInButton = around && getComputedStyle(around).cursor === 'pointer';
-  return around?.closest(controls) ?? (isInButton ? element : undefined);
+/** Whether a press reaches neither the button or link that an element belongs to nor one around that: pages switch off what they load anew. */
+function takesNoPress(element: Element): boolean {
+  const used = element.closest('a, button, [role="button"]');
+  if (!used || !ignoresPointer(used)) return false;
+  let around = used.parentElement;
+  while (around && ignoresPointer(around)) around = around.parentElement;
+  return !around?.closest('a, button, label, [role="button"]') && !pointsAt(around);
 }
 
 type ActOptions = PageOperations['act'][0];
@@ -61,8 +50,7 @@ function act(element: Element, options: ActOptions & { isPager?: boolean }): Act
   // Events sent to a disabled button's caption would reach the page.
   if (isDisabled(element) || (action === 'input' && isDisabled(enteredField(element)))) return { status: 'miss', count: 0 };
   // Many pagers take none on the last page, which the unchanged list tells.
-  const pressed = isPager ? element : pressedBy(element);
-  if (action === 'click' && !pressed) return { status: 'occluded', count: 1 };
+  if (action === 'click' && !isPager && takesNoPress(element)) return { status: 'occluded', count: 1 };
   const matchedText = renderedText(element).slice(0, 60);
   const { loading: loadingState } = loadingAround(element);
   let result: ActionResult = {};
@@ -72,7 +60,7 @@ function act(element: Element, options: ActOptions & { isPager?: boolean }): Act
   else if (locator?.toggle && typeof locator.wantChecked === 'boolean' && checkedStateOf(element) === locator.wantChecked)
     result = { skipped: 'already-in-target-state' };
   else {
-    press(pressed ?? element, isDoubleClick ? 2 : 1);
+    press(element, isDoubleClick ? 2 : 1);
     setTimeout(endSuggestions); // once the page has applied the choice
   }
   return { status: result.error ? 'action-mismatch' : 'ok', matchedText, loadingState, ...result };
@@ -117,7 +105,7 @@ export function prepareTarget({ locator, item }: PageOperations['prepareTarget']
   const y = Math.round(top + height / 2);
   const inViewport = width > 0 && height > 0 && x >= 0 && y >= 0 && x < innerWidth && y < innerHeight;
   const hit = inViewport ? document.elementFromPoint(x, y) : null;
-  const leavesPress = ignoresPointer(element) && !!hit?.contains(element) && pressedBy(element) !== undefined;
+  const leavesPress = ignoresPointer(element) && !!hit?.contains(element) && !takesNoPress(element);
   const reachable = inViewport && (leavesPress || hitsOn(element).some(one => element.contains(one)));
   if (reachable) memory().prepared = { target: targetKey({ locator, item }), element };
   const describe = (one: Element) => ({ tag: tagOf(one), text: renderedText(one).slice(0, 160) });

@@ -191,10 +191,10 @@ function searchByAnchors(locator: StepLocator, scope: Scope): Element[] {
   return usable(scope, queryCounted(scope.root, css), isMeant);
 }
 
-const pointsAt = (element: Element | null) => !!element && getComputedStyle(element).cursor === 'pointer';
+export const pointsAt = (element: Element | null) => !!element && getComputedStyle(element).cursor === 'pointer';
 
 /** Whether an element is a button or a link, or looks like one under the pointer, unlike the box around it. */
-export const isButton = (element: Element) =>
+const isButton = (element: Element) =>
   element.matches('a, button, [role="button"]') || (pointsAt(element) && !pointsAt(element.parentElement));
 
 /** Whether somebody could type into an element now, although the calendar that it has opened may lie over it. */

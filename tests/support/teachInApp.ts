@@ -43,7 +43,7 @@ export function setUpTeachingInApp(pages: Extract<Parameters<typeof startSite>[0
       const url = site.origin + path;
       await page.evaluate(() => qiwu.browser.setBounds({ x: 0, y: 0, width: 1200, height: 800 }));
       await page.evaluate(address => qiwu.browser.newTab(address), url);
-      const { page: tab } = await app.page(path);
+      const { page: tab } = await app.page(url);
       tab.context().on('dialog', () => {}); // left to the person at the desktop
       await page.evaluate(address => qiwu.browser.recordStart({ url: address, title: '网页', intent: '' }), url);
       await withoutQuestions(tab);
