@@ -32,26 +32,44 @@ export function areCounted(texts: readonly string[]): boolean {
 }
 export const withoutRowNumber = (text: string) => text.replace(rowNumber, '').trim();
 
-/** A time, such as one that is left: 2 天 03:04:05, 4 分 59 秒. That of a date is none. */
-const clock = /(?<!\d|\d:|\d[-/.月]\d{1,2}日?[ T]*)(?:\d+\s*(?:天|小?时|分钟?)\s*)*(?:\d+(?::\d{1,2}){1,2}|\d+\s*秒)/g;
+/** A time, such as one that is left: 2 天 03:04:05, 4 分 59 秒. Its parts can stand in elements of their own. That of a date is none. */
+const clock =
+  /(?<!\d|\d\s*:\s*|\d(?:[-/月]|\.\d{1,2}\.)\d{1,2}日?[ T]*)(?:\d+\s*(?:天|小?时|分钟?)\s*)*(?:\d+(?:\s*:\s*\d{1,2}){1,2}|\d+\s*秒)/g;
 export const withoutClocks = (text: string) => text.replace(clock, '');
 /** What an item, or a list, says itself: not the time, where that runs. */
 export const lastingText = ({ hasClock }: ListSelector, text: string) => (hasClock ? withoutClocks(text) : text);
 
+/** The times of a text, in seconds. */
+export const timesOf = (text: string): number[] =>
+  (text.match(clock) ?? []).map(time => {
+    const days = Number(/(\d+)\s*天/.exec(time)?.[1] ?? 0);
+    const parts = time.replace(/.*天/, '').match(/\d+/g) ?? [];
+    return parts.reduce((sum, part) => 60 * sum + Number(part), 0) + 86_400 * days;
+  });
+/** A text with a number in place of its times, which still counts as a time. */
+export function numberTimes(text: string, number: number): string {
+  let isFirst = true;
+  return text.replace(clock, () => {
+    const time = `${isFirst ? number : 0}:00`;
+    isFirst = false;
+    return time;
+  });
+}
+
 /** What is needed to find each item of a list again. */
 export function rememberItems(over: ListSelector, items: readonly ShownItem[]): ListItem[] {
-  const shown = items.map(({ id, text }) => ({ id, text: lastingText(over, text) }));
-  const words = shown.map(({ text }) => wordsOf(text));
+  const texts = items.map(({ text }) => lastingText(over, text));
+  const words = texts.map(wordsOf);
   const frequency = new Map<string, number>();
   for (const word of words.flatMap(own => [...own])) frequency.set(word, (frequency.get(word) ?? 0) + 1);
   const twins = new Map<string, number>();
-  return shown
+  return items
     .map(({ id, text }, index) => {
-      const rank = twins.get(text) ?? 0;
-      twins.set(text, rank + 1);
-      return { over, index, id, text, rank, count: shown.length, ownWords: [...words[index]].filter(word => frequency.get(word) === 1) };
+      const rank = twins.get(texts[index]) ?? 0;
+      twins.set(texts[index], rank + 1);
+      return { over, index, id, text, rank, count: items.length, ownWords: [...words[index]].filter(word => frequency.get(word) === 1) };
     })
-    .map(item => ({ ...item, twins: twins.get(item.text) ?? 1 }));
+    .map(item => ({ ...item, twins: twins.get(texts[item.index]) ?? 1 }));
 }
 
 /** Whether an item that is shown now is a known one, possibly with another status or drawn anew. */
@@ -142,7 +160,8 @@ function hasOtherCode({ text, ownWords = [] }: ListItem, now: { text?: string })
 }
 
 /** Where a known item stands in the list now; -1 if it has disappeared. */
-export function placeOfItem(item: ListItem, items: readonly { id?: string; text?: string }[]): number {
+export function placeOfItem(known: ListItem, items: readonly { id?: string; text?: string }[]): number {
+  const item = { ...known, text: lastingText(known.over, known.text ?? '') };
   const { over, id, text, index, count, rank = 0, twins = 1, ownWords = [] } = item;
   const shown = items.map(now => ({ id: now.id, text: lastingText(over, now.text ?? '') }));
   const same = shown.findIndex(now => now.id === id && now.text === text);

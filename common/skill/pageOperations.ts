@@ -192,10 +192,10 @@ export interface PageOperations {
   act: [Target & Action, ActionAnswer];
   dismissDialogs: [Place, Ok<{ closed: number; remaining: boolean }>];
   count: [Place & { over: ListSelector }, Ok<{ count: number }>];
-  /** `announced` is how many records the page says there are, on all pages; 0 if it doesn't. */
+  /** `announced` is how many records the page says there are, on all pages; 0 if it doesn't. `at`: when it was read. */
   listItems: [
     Place & { over: ListSelector; max: number },
-    Ok<{ items: ShownItem[]; total: number; record?: string; isCounted?: boolean; announced: number }>,
+    Ok<{ items: ShownItem[]; total: number; record?: string; isCounted?: boolean; announced: number; at: number }>,
   ];
   listState: [
     Place & { over: ListSelector } & WithBaseline,

@@ -1,4 +1,4 @@
-import { areCounted, placeOfItem, type ShownItem, withoutRowNumber } from '../../common/skill/listItems';
+import { areCounted, lastingText, placeOfItem, type ShownItem, withoutRowNumber } from '../../common/skill/listItems';
 import type { ListItem, ListSelector, PageOperations } from '../../common/skill/pageOperations';
 import { isVisible, partsOfRow, queryAll, recordCss, wholeRowOf } from '../locator';
 import { renderedText } from './meaning';
@@ -71,7 +71,8 @@ export function listItems({ over, max }: PageOperations['listItems'][0]): PageOp
   const hasTwins = new Set(known.map(({ text }) => text)).size < known.length;
   const record = over.record ?? (hasTwins ? recordCss(items) : undefined);
   const announced = [...bodyText().matchAll(announcement)].reduce((sum, [, count]) => sum + Number(count), 0);
-  return { status: 'ok', items: record === over.record ? known : shown(record), total: items.length, record, isCounted, announced };
+  const listed = record === over.record ? known : shown(record);
+  return { status: 'ok', items: listed, total: items.length, record, isCounted, announced, at: Date.now() };
 }
 
 /** The element of an item that was listed before, wherever it is now. */
@@ -83,7 +84,8 @@ export function findItem(item: ListItem): Element | undefined {
   const { textOf, describe } = reader(item.over);
   // Items with the same text are told apart by their order.
   const isAlone = (item.twins ?? 1) === 1;
-  if (isAlone && known?.isConnected && isVisible(known) && textOf(known) === item.text) return known;
+  const isSame = (text: string) => lastingText(item.over, text) === lastingText(item.over, item.text ?? '');
+  if (isAlone && known?.isConnected && isVisible(known) && isSame(textOf(known))) return known;
   const items = itemsOf(item.over);
   return items[placeOfItem(item, items.map(describe))];
 }

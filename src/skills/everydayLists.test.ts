@@ -95,6 +95,26 @@ const reminded = (then: string, records = numbered, shown = 'names.slice(2 * pag
   told: '执行完成',
 });
 
+/** Pages of two records that only the time left tells apart: it runs in elements of its own, in a list that is drawn anew each second. */
+const countingDownInPages = (then: string): EverydaySite => ({
+  pages: {
+    '/a': `<ul id=list></ul><button id=next onclick="page++; draw()">下一页</button><script>
+      let page = 0, records = [1, 2, 3, 4, 5];
+      const begunAt = Date.now();
+      const timeLeft = record => 3000 - 137 * record - Math.floor((Date.now() - begunAt) / 1000);
+      const draw = () => {
+        list.innerHTML = records.slice(2 * page, 2 * page + 2).map(record => '<li>张三 剩余 <i>' + Math.floor(timeLeft(record) / 60) + '</i>:<i>' + timeLeft(record) % 60 + '</i> <button onclick="done(' + record + ')">通过</button>').join('');
+        next.disabled = 2 * page + 2 >= records.length;
+      };
+      draw();
+      setInterval(draw, 1000);
+      function done(record) { ${send('record')}; ${then}; draw(); }</script>`,
+  },
+  steps: [open('/a'), loop(['ok'], { until: { next: { text: '下一页' } } }), click('ok', '通过', inItem('通过'))],
+  received: ['1', '2', '3', '4', '5'],
+  told: '执行完成',
+});
+
 /** What a list's items have given. */
 const valuesOf = ({ runTrace }: SkillRunResult) =>
   runTrace.flatMap(({ children = [] }) => children.flatMap(({ action, value }) => (action === 'extract' ? [value] : [])));
@@ -243,6 +263,8 @@ const sites: Record<string, EverydaySite> = {
   'a long list whose records count down the time left is processed to its end': countingDown(at => `张${at}`, '<b></b> 剩余 <i></i>', 0),
   'one whose records have a time of their own before their number is, too': countingDown(at => `WX${1000 + at}`, '<i></i> <b></b>', 137),
   'one whose records also have the same names is, too': countingDown(at => ['张三', '李四', '王五'][at % 3], '<b></b> 剩余 <i></i>', 137),
+  'pages of records that only the time left tells apart are processed to their end': countingDownInPages(''),
+  'the same, where finished ones disappear': countingDownInPages('records = records.filter(one => one !== record)'),
   'a list that draws only what is in view is processed to its end': {
     pages: {
       '/a': `<div id=box style="height: 90px; overflow: auto"><ul id=all style="height: 300px; position: relative; margin: 0"></ul></div><script>

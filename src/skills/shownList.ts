@@ -12,6 +12,7 @@ import {
 import type { ListItem, ListSelector, StepLocator } from '../../common/skill/pageOperations';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { loadingBaseline } from './lastAction';
+import { createListClocks } from './listClocks';
 import { askUntil, limitOf, settle } from './settle';
 import type { SkillRun } from './skillRun';
 import { placeOf } from './tabs';
@@ -67,28 +68,28 @@ export function createShownList(step: BrowserSkillStep, run: SkillRun) {
     return { over: { ...over, ...found }, locator };
   }
   const announced: number[] = [];
+  const clocks = createListClocks();
 
   const ask = () => run.operate(run.page(), { kind: 'listItems', ...shown(), max: maxItems });
 
-  /** Whether a time that items show runs. */
+  /** Whether a time that items show runs. Each that does is to be known. */
   async function showsClock(items: readonly ShownItem[]): Promise<boolean> {
-    const timed = new Map(items.filter(({ text }) => withoutClocks(text) !== text).map(({ id, text }) => [id, text]));
-    if (timed.size === 0) return false;
-    const hasGoneOn = ({ id, text }: ShownItem) => {
-      const before = timed.get(id) ?? text;
-      return before !== text && withoutClocks(before) === withoutClocks(text);
-    };
+    if (items.every(({ text }) => withoutClocks(text) === text)) return false;
+    const texts = new Map(items.map(({ id, text }) => [id, text]));
     let looksLeft = clockMs / waitMs.look;
-    const goesOn = await settle(run, {
+    await settle(run, {
       limitMs: waitMs.look,
       everyMs: waitMs.look,
       isUnderWay: () => looksLeft-- > 0,
       async look() {
         const now = await ask();
-        return now.status === 'ok' && now.items.some(hasGoneOn) ? { found: true } : undefined;
+        // Some pages draw their lists anew each second.
+        if (now.status === 'ok')
+          for (const [at, { id, text }] of now.items.entries()) clocks.compare(texts.get(id) ?? items[at]?.text ?? '', text);
+        return undefined;
       },
     });
-    return goesOn ?? false;
+    return clocks.run();
   }
 
   async function read(): Promise<ListPage> {
@@ -97,7 +98,7 @@ export function createShownList(step: BrowserSkillStep, run: SkillRun) {
     announced[announced.length > 0 ? 1 : 0] = answer.announced;
     const hasClock = found.hasClock ?? (answer.total > 0 ? await showsClock(answer.items) : undefined);
     found = { record: answer.record, isCounted: answer.isCounted, hasClock };
-    return { items: rememberItems(shown().over, answer.items), total: answer.total };
+    return { items: rememberItems(shown().over, hasClock ? clocks.tellApart(answer.items, answer.at) : answer.items), total: answer.total };
   }
 
   async function fingerprint(): Promise<string> {
