@@ -115,6 +115,19 @@ const countingDownInPages = (then: string): EverydaySite => ({
   told: '执行完成',
 });
 
+/** A table whose records show their button once they are opened. The last one has none, but the next group does. */
+const opening = (table: string): EverydaySite => ({
+  pages: { '/a': table },
+  steps: [
+    open('/a'),
+    loop(['open', 'ok'], { over: { css: '.record' } }),
+    click('open', '展开', inItem('展开')),
+    click('ok', '通过', inItem('通过')),
+  ],
+  received: ['甲', '乙'],
+  told: /第 3 条：.*没有找到「通过」$/,
+});
+
 /** What a list's items have given. */
 const valuesOf = ({ runTrace }: SkillRunResult) =>
   runTrace.flatMap(({ children = [] }) => children.flatMap(({ action, value }) => (action === 'extract' ? [value] : [])));
@@ -297,23 +310,15 @@ const sites: Record<string, EverydaySite> = {
     told: '部分任务已完成：后面还有更多内容没有处理',
     also: result => expect(valuesOf(result)).toEqual(Array.from({ length: 200 }, (_, at) => `第${at + 1}条`)),
   },
-  'the row that comes below a record once it is opened belongs to it, unlike the heading of the next group': {
-    pages: {
-      '/a': `<table>${['甲', '乙', '丙'].map(name => `<tr class=record><td>${name}<td><button onclick="open${name}(this)">展开</button>`).join('')}
-        <tr><td colspan=2>二组 <button onclick="${send(`'group'`)}">通过</button></table><script>
-        const details = button => { const row = button.closest('tr'), name = row.cells[0].textContent;
-          row.insertAdjacentHTML('afterend', '<tr><td colspan=2><button>通过</button>'); row.nextSibling.onclick = () => ${send('name')}; };
-        const [open甲, open乙, open丙] = [details, details, () => {}];</script>`,
-    },
-    steps: [
-      open('/a'),
-      loop(['open', 'ok'], { over: { css: '.record' } }),
-      click('open', '展开', inItem('展开')),
-      click('ok', '通过', inItem('通过')),
-    ],
-    received: ['甲', '乙'],
-    told: /第 3 条：.*没有找到「通过」$/,
-  },
+  'the row that comes below a record once it is opened belongs to it, unlike the heading of the next group': opening(`<table>
+    ${['甲', '乙', '丙'].map(name => `<tr class=record><td>${name}<td><button onclick="open${name}(this)">展开</button>`).join('')}
+    <tr><td colspan=2>二组 <button onclick="${send(`'group'`)}">通过</button></table><script>
+    const details = button => { const row = button.closest('tr'), name = row.cells[0].textContent;
+      row.insertAdjacentHTML('afterend', '<tr><td colspan=2><button>通过</button>'); row.nextSibling.onclick = () => ${send('name')}; };
+    const [open甲, open乙, open丙] = [details, details, () => {}];</script>`),
+  'so does one that was there before, if it is marked as expanded': opening(`<table>
+    ${['甲', '乙'].map(name => `<tr class=record><td>${name}<td><button onclick="closest('tr').nextSibling.hidden = false">展开</button></tr><tr class=expanded-row hidden><td colspan=2><button onclick="${send(`'${name}'`)}">通过</button></tr>`).join('')}
+    <tr class=record><td>丙<td><button>展开</button></tr><tr><td colspan=2>二组 <button onclick="${send(`'group'`)}">通过</button></table>`),
   'items whose details open in other tabs': {
     pages: {
       '/a': list(['甲', '乙', '丙'], '', '<button onclick="names = [\'丁\']; draw()">下一页</button>'),

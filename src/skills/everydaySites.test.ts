@@ -909,26 +909,6 @@ const sites: Record<string, EverydaySite> = {
         '没有找到“xx”的候选项',
       ]),
   },
-  'what a record shows once it is opened is a row of its own, unlike the heading of the next group': {
-    pages: {
-      '/a': `<table><tbody>${['甲', '乙']
-        .map(
-          name => `<tr class=record><td>${name}<td><button onclick="closest('tr').nextSibling.hidden = false">展开</button></tr><tr class=expanded-row hidden><td
-            colspan=2><button onclick="${send(`'${name}'`)}">通过</button></tr>`,
-        )
-        .join(
-          '',
-        )}<tr class=record><td>丙<td><button>展开</button></tr><tr><td colspan=2>二组 <button onclick="${send(`'group'`)}">通过</button></tr></table>`,
-    },
-    steps: [
-      open('/a'),
-      loop(['open', 'ok'], { over: { css: '.record' } }),
-      click('open', '展开', inItem('展开')),
-      click('ok', '通过', inItem('通过')),
-    ],
-    received: ['甲', '乙'],
-    told: /第 3 条：.*没有找到「通过」$/,
-  },
   'a record that isn’t there is not replaced by the one that was taught': {
     pages: {
       '/a': `<input id=q><ul id=list>${['DD20260021', 'DD20260022'].map(no => `<li><a onclick="${send(`'${no}'`)}">${no}</a>`).join('')}</ul>`,
