@@ -266,6 +266,7 @@ export interface PageOperations {
       document: string;
       /** Whether the document isn't there as a whole yet. */
       isLoading: boolean;
+      /** The ids of the open dialogs, the topmost first. */
       dialog: string;
       title: string;
       headline: string;
