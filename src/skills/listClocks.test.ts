@@ -17,3 +17,12 @@ test('items that only their running times tell apart keep what they are known by
   expect(known).toEqual([second, third]);
   expect([first, second, third]).not.toContain(next);
 });
+
+test('items whose times are seconds apart, or shown late, aren’t mistaken for each other: only their order tells them apart', () => {
+  const clocks = createListClocks();
+  clocks.compare('张三 剩余 50:00', '张三 剩余 49:59');
+  const textsAt = (second: number, ...texts: string[]) => clocks.tellApart(show(...texts), 1000 * second).map(({ text }) => text);
+  const [first, second] = textsAt(0.9, '张三 剩余 49:59', '张三 剩余 49:58');
+  expect(first).toBe(second);
+  expect(textsAt(5, '张三 剩余 49:54', '张三 剩余 49:53')).toEqual([first, second]);
+});

@@ -55,9 +55,9 @@ export function createListClocks() {
         const name = [withoutClocks(text), ...all.filter((_time, place) => !running.has(place))].join('\n');
         const alike = known.get(name) ?? [];
         known.set(name, alike);
-        // Only items that show the same at once share their number: they are told apart by their order.
+        // Only items that show nearly the same at once share their number: they are told apart by their order.
         const farFrom = (one: TimedItem) =>
-          !seen.has(one) ? distance(one, now, onPage.has(one)) : `${one.last.times}` === `${now.times}` ? 0 : Infinity;
+          !seen.has(one) ? distance(one, now, onPage.has(one)) : difference(one.last.times, now.times) <= tolerance ? 0 : Infinity;
         const [nearest] = alike
           .map(one => ({ one, far: farFrom(one) }))
           .filter(({ far }) => far <= tolerance)
