@@ -167,7 +167,7 @@ export function visualClick({
 export function checkState(operation: PageOperations['checkState'][0]): PageOperations['checkState'][1] {
   // The locator may select a particular one of several identical boxes.
   const target = pickIn(operation);
-  const root = rootFor(operation);
+  const root = target.status === 'ambiguous' ? rootFor(operation) : undefined;
   const found = target.status === 'hit' ? [target.element] : root ? candidates(operation.locator ?? {}, root) : [];
   const states: boolean[] = [];
   for (const element of found) {

@@ -415,6 +415,12 @@ describe('an action', () => {
       { status: 'action-mismatch', error: 'option-not-found' },
     ],
     [
+      'a choice that is gone counts as neither chosen nor not',
+      '<p>发票 <label><input type=radio name=a checked>普票</label> <label><input type=radio name=a>不开票</label>',
+      { kind: 'checkState', locator: { tag: 'input', role: 'radio', labelText: '专票', css: 'p > label > input', caption: '发票' } },
+      { status: 'unknown' },
+    ],
+    [
       'a ticked box stays ticked',
       '<label id=l>a<input type=checkbox checked onchange="document.title = checked"></label>',
       { kind: 'act', locator: { css: '#l', toggle: true, wantChecked: true } },
