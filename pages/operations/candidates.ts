@@ -282,11 +282,14 @@ function isInColumn(element: Element, { xpath }: StepLocator): boolean {
   return !!row && !!path && depth > 0 && evaluateXPath(path, { root: row, counts: isElement })[0] === element;
 }
 
-/** Whether an element is the only one of those found that shares a container with an anchor. The button of the next card can be as near. */
+/**
+ * Whether an element is the only one of those found that shares a card with an anchor. The button of the next card can be as near. A row of a table is
+ * one card, not each of its cells.
+ */
 function isInAnchorsCard(element: Element, found: Element[], { anchors = [] }: StepLocator, root: Root): boolean {
   const references = anchors.flatMap(anchor => (anchor ? referencesOf(auxiliaryOf(anchor), { root, counts: isShown }) : []));
   return references.some(reference => {
-    let around: Element | null = reference;
+    let around: Element | null = reference.closest(tableRow) ?? reference;
     while (around && !around.contains(element)) around = around.parentElement;
     return !!around && !found.some(other => other !== element && around.contains(other));
   });

@@ -96,6 +96,17 @@ describe('a target', () => {
       },
       { status: 'ambiguous', count: 2 },
     ],
+    [
+      'of cells that look alike, the one in the taught column is meant, not the one that holds the record’s name',
+      `<table><tr>${['云雾', '34', '66'].map((text, at) => `<td><div id=cell${at}>${text}</div>`).join('')}</table>`,
+      {
+        tag: 'div',
+        css: 'td > div',
+        xpath: '/html/body/table/tbody/tr/td[2]/div',
+        anchors: [{ ...rowAnchor('云雾'), locator: { tag: 'td', domText: '云雾' } as never }],
+      },
+      'cell1',
+    ],
     ['a missing anchor eliminates all candidates', list, { ...claim, anchors: [rowAnchor('主播丁')] }, { status: 'miss', count: 0 }],
     [
       'a path that now hits another button misses',
