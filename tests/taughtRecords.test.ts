@@ -1,5 +1,6 @@
 // A button or field that all records have is taught for one of them, in lists of different kinds. It must be used for this record or for none.
 import { expect, test } from 'vitest';
+import { parameterizeRecordedInputs } from '../common/skill/parameters';
 import { compileRecording } from '../standins/server/areas/browser/compileRecording';
 import { type Person, setUpTeaching } from './support/taughtPages';
 
@@ -46,6 +47,45 @@ test.each(Object.entries(lists))('%s', async (_kind, draw) => {
     await expect.poll(() => [result.ok, pressed]).toEqual([expected.length > 0, expected]);
   }
 });
+
+const fieldOf = (name: string) => `<input onchange="fetch('/do/${name}')">`;
+test.each([
+  ['button', false],
+  ['button', true],
+  ['field', false],
+  ['field', true],
+] as const)(
+  'the %s of what a search has found is used for the record searched for or for none, asked about each click: %s',
+  async (kind, annotates) => {
+    const draw = (shown: string[]) => `客户 <input id=q> <button onclick="list.hidden = false">查询</button>
+    <table id=list hidden>${shown.map(name => `<tr><td>${name}<td>${kind === 'field' ? fieldOf(name) : button(name)}`).join('')}</table>`;
+    page = draw(['李晓明']);
+    pressed = [];
+    const demonstrate = async ({ click, clickAs, type, key, until }: Person) => {
+      const press = (element: string) => (annotates ? clickAs('自动判断并继续', element) : click(element));
+      await press('q');
+      type('李晓明');
+      await until(`q.value === '李晓明'`);
+      await press(`document.querySelector('button')`);
+      await press(`list.querySelector('input, button')`);
+      if (kind === 'field') type('30');
+      key('Tab');
+      await expect.poll(() => pressed).toEqual(['李晓明']);
+    };
+    const spec = parameterizeRecordedInputs(compileRecording(await teach('/list', demonstrate, { annotates })));
+    const [searched] = Object.keys(spec.params ?? {});
+    for (const [name, shown, expected] of [
+      ['李晓明', ['李晓明明', '李晓明'], ['李晓明']],
+      ['李晓明', ['李晓明明'], []],
+      ['王小红', ['王小红'], ['王小红']],
+    ] as const) {
+      page = draw([...shown]);
+      pressed = [];
+      const { result } = await replay({ ...spec, params: { ...spec.params, [searched]: name } });
+      await expect.poll(() => [result.ok, pressed]).toEqual([expected.length > 0, expected]);
+    }
+  },
+);
 
 const save = `<button onclick="fetch('/do/' + [...document.querySelectorAll('input')].filter(one => one.value)
   .map(one => one.closest('tr').cells[0].textContent + one.value))">保存</button>`;

@@ -2,7 +2,7 @@ import type { ElementLocator, UiSnapshot } from '../locator';
 import { recordedChoices } from './choices';
 import { shownNameOf, subjectOf } from './fieldName';
 import type { BrowserSkillSpec, BrowserSkillStep, ChoiceKind, ParamDefinition } from './spec';
-import { choosesSuggestion, followTypedTexts, isDistinctive, type TypedText } from './typedTexts';
+import { choosesSuggestion, followSearch, followTypedTexts, isDistinctive, type TypedText } from './typedTexts';
 import { hasPlaceholder, isRecord, listOf, recordOf, textOf } from './values';
 
 const paramTypes = ['string', 'number', 'boolean', 'json', 'file', 'directory'] as const;
@@ -79,6 +79,7 @@ export function parameterizeRecordedInputs(spec: BrowserSkillSpec): BrowserSkill
     if (step.action !== 'input' || typeof step.value !== 'string' || hasPlaceholder(step.value))
       return followTypedTexts(step, typed, before);
     const name = `inputStep${index + 1}`;
+    const locator = followSearch(step.locator, typed);
     const text = step.value.trim();
     if (isDistinctive(text) && !isSecretInput(step) && step.enabled !== false) {
       last = { text, placeholder: `{{${name}}}` };
@@ -94,7 +95,7 @@ export function parameterizeRecordedInputs(spec: BrowserSkillSpec): BrowserSkill
       ...(isSecretInput(step) && { secret: true }),
       ...((recordOf(step.locator).tag === 'textarea' || step.value.includes('\n')) && { multiline: true }),
     };
-    return { ...step, value: `{{${name}}}` };
+    return { ...step, ...(locator && { locator }), value: `{{${name}}}` };
   });
   for (const { name, definition } of recordedChoices({ steps })) paramDefinitions[name] = definition;
   return { ...spec, params, meta: { ...recordOf(spec.meta), paramDefinitions }, steps };

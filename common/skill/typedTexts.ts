@@ -1,5 +1,6 @@
 import type { ElementLocator } from '../locator';
 import { isInNamedList, isListEntry, recordedKinds } from '../locator/listEntries';
+import type { StepLocator } from './pageOperations';
 import type { BrowserSkillStep } from './spec';
 import { isRecord, textOf } from './values';
 
@@ -36,6 +37,16 @@ function follow({ xpath: _path, textStable, fallbacks, ...locator }: Locator, ty
   return { ...filled, ...(kept.length && { fallbacks: kept.map(one => follow(one, typed)) }) };
 }
 
+/** Where a target's record is told by a text that was typed to find it, each run's text tells it. */
+export function followSearch<Target extends StepLocator | undefined>(target: Target, typed: TypedText[]): Target {
+  if (!target?.anchors) return target;
+  const anchors = target.anchors.map(anchor => {
+    const same = typed.findLast(({ text }) => text === shownBy(anchor?.locator ?? {}));
+    return same ? { ...anchor, locator: follow(anchor.locator, same) as ElementLocator } : anchor;
+  });
+  return { ...target, anchors };
+}
+
 /**
  * Where a step's target repeats what was typed, it is the suggestion chosen for it or the record found by it. Such a step follows the value
  * of each run: the recorded text would fit only one row of a sheet. `last` was typed by the step just before.
@@ -43,11 +54,7 @@ function follow({ xpath: _path, textStable, fallbacks, ...locator }: Locator, ty
 export function followTypedTexts(step: BrowserSkillStep, typed: TypedText[], last?: TypedText): BrowserSkillStep {
   const { locator, intent } = step;
   if (!locator || typeof locator !== 'object' || typed.length === 0) return step;
-  const anchors = locator.anchors?.map(anchor => {
-    const same = typed.findLast(({ text }) => text === shownBy(anchor?.locator ?? {}));
-    return same ? { ...anchor, locator: follow(anchor.locator, same) as ElementLocator } : anchor;
-  });
-  const own = { ...locator, ...(anchors && { anchors }) };
+  const own = followSearch(locator, typed);
   const shown = shownBy(locator);
   const isButton = [locator.tag, locator.role, locator.type].some(kind => buttons.test(kind ?? ''));
   const chosen = last && shown.includes(last.text) && choosesSuggestion(step) ? last : undefined;

@@ -1,10 +1,10 @@
 import type { IterationEvidence } from '../../common/locator';
 import type { RecordingNode } from '../../common/recording';
+import { maySubmit } from '../../common/skill/actions';
 import { afterToggleSettles, checkedStateOf, isToggle, roleOf, tagOf, toggleControlOf, uiSnapshot } from '../locator';
 import type { Layers } from '../overlay/layers';
 import type { AuxiliaryPick } from './auxiliaryPick';
 import type { Bar } from './bar';
-import { cellOfRecord } from './distinction';
 import { createDuplicates } from './duplicates';
 import { replayClick } from './heldClick';
 import { DEFAULT_HOVER_DURATION_MS } from './hoverReplay';
@@ -158,11 +158,12 @@ function recordOf(context: NodeContext, annotation: FormAnnotation, session: Rec
   // The page may have replaced a toggle when it was clicked, or moved it elsewhere.
   const el = context.identity?.find();
   const ui = (el && uiSnapshot(el)) || context.ui || null;
-  const locator = (el && locate(el)) ?? (isToggled ? toggled(context.locator) : context.locator);
+  const isUndecided = maySubmit(nodeAction ?? '') && !iteration;
+  const own = el && (isUndecided ? session.describe(el).element : locate(el));
+  const locator = own ?? (isToggled ? toggled(context.locator) : context.locator);
   return {
     type,
-    element:
-      locator && withDecision({ ...locator, ...(el && nodeAction === 'click' && !iteration && cellOfRecord(el, session)) }, iteration),
+    element: locator && withDecision(locator, iteration),
     ui: ui && isDoubleClick ? { ...ui, doubleClick: true as const } : ui,
     selectionText,
     region,

@@ -373,6 +373,23 @@ describe('clicks without the node menu', () => {
     ]);
   });
 
+  test('what was searched for tells the record found, but nothing in the form where it was typed', async ({ page }) => {
+    const takesCustomer = `if (value === '云溪茶庄') { chosen.textContent = value; value = '' }`;
+    const { events } = await record(
+      page,
+      `<form onsubmit="return false">客户 <input id=customer oninput="${takesCustomer}"> <b id=chosen></b> 备注 <input id=note><button>保存</button></form>
+      <div><div>云溪茶庄</div><div><a href="#">编辑</a></div></div>`,
+    );
+    await page.locator('#customer').pressSequentially('云溪茶庄');
+    await page.locator('#note').pressSequentially('x');
+    for (const text of ['保存', '编辑']) await page.getByText(text, { exact: true }).click();
+    await page.locator('#customer').pressSequentially('y');
+    const steps = (await events()).filter(
+      ({ value = '', element }) => /^[xy]$/.test(value) || /^(保存|编辑)$/.test(element?.domText ?? ''),
+    );
+    expect(steps.map(({ element }) => element?.anchors?.[0].locator.domText)).toEqual([undefined, undefined, '云溪茶庄', undefined]);
+  });
+
   test('content that was present before a hover does not count as opened by it', async ({ page }) => {
     const { events } = await record(
       page,

@@ -1,7 +1,7 @@
 import type { ElementLocator, UiSnapshot } from '../../common/locator';
 import { type LoopBoundary, type RecordEvent, type RecorderPageApi, type RecordingNode, searchedText } from '../../common/recording';
 import { createSecrets, fingerprint, partsOfItemAround, readOnce, uiSnapshot } from '../locator';
-import { cellOfRecord, distinctionOf } from './distinction';
+import { besideSearched, cellOfRecord, distinctionOf } from './distinction';
 import { twinsOf } from './twins';
 
 /** The recording state of one document; each navigation starts with a new one. */
@@ -40,6 +40,8 @@ export interface RecorderSession {
   describe(element: Element): { element: ElementLocator | null; ui: UiSnapshot | null };
   /** Whether the user has typed a text by which a record is known. */
   isSearched(text: string): boolean;
+  /** Whether a field shows such a text, or the user has typed one into it since the page was opened. Many fields are emptied once something is chosen. */
+  isSearchField(field: HTMLInputElement): boolean;
   /** Whether a field is secret, even after the page starts showing its content. */
   isSecret(element: Element): boolean;
 }
@@ -60,6 +62,8 @@ export function createRecorderState(): RecorderState {
 
 export function createSession(state: RecorderState, api: RecorderPageApi): RecorderSession {
   const isSearched = (text: string) => text !== '' && [...state.searchedBefore, ...state.searchedHere.values()].includes(text);
+  const isSearchField = (field: HTMLInputElement) =>
+    isSearched(field.value.trim()) || [...state.searchedHere].some(([selector, text]) => text && selector && field.matches(selector));
   const { isSecret, withoutSecret } = createSecrets();
   const locate = (element: unknown) => withoutSecret(element, fingerprint(element));
   function rivalsAmong(twins: Element[], element: Element) {
@@ -68,7 +72,7 @@ export function createSession(state: RecorderState, api: RecorderPageApi): Recor
     const rivals = item.length ? twins.filter(twin => item.some(part => part.contains(twin))) : twins;
     return rivals.length > 1 ? rivals : [];
   }
-  const reader = { locate, isSearched };
+  const reader = { locate, isSearched, isSearchField };
   return {
     state,
     api,
@@ -80,7 +84,8 @@ export function createSession(state: RecorderState, api: RecorderPageApi): Recor
         const locator = locate(element);
         const twins = twinsOf(element, locator);
         const rivals = rivalsAmong(twins, element);
-        const distinction = rivals.length ? distinctionOf(element, rivals, reader) : cellOfRecord(element, reader);
+        const alone = () => cellOfRecord(element, reader) ?? (state.activeIterationCapture ? undefined : besideSearched(element, reader));
+        const distinction = rivals.length ? distinctionOf(element, rivals, reader) : alone();
         return { element: locator && { ...locator, ...distinction }, ui: uiSnapshot(element, twins) };
       }),
     report(event) {

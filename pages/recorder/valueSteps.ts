@@ -9,9 +9,6 @@ const maxValueLength = 20_000;
 /** The user's annotation of a field, made before typing into it. */
 export type FormAnnotation = Pick<SentAnnotation, 'nodeAction' | 'nodeLabel' | 'annotationSource' | 'iteration'>;
 
-/** Whether the user has been asked which of several identical fields is meant. */
-const isDecided = ({ nodeAction, iteration }: FormAnnotation) => Boolean(nodeAction || iteration);
-
 /** Applies the decision about duplicates to its locator. */
 export function withDecision(locator: ElementLocator, iteration: SentIteration | undefined): ElementLocator {
   const { anchors, matchPolicy, matchIndex } = iteration ?? {};
@@ -57,7 +54,7 @@ export function createValueSteps(
       const { anchors, matchPolicy, matchIndex } = described ?? {};
       typing = { element, ui, distinction: { ...(anchors && { anchors }), ...(matchPolicy && { matchPolicy, matchIndex }) } };
     }
-    const distinction = isDecided(annotation) ? {} : typing.distinction;
+    const distinction = annotation.iteration ? {} : typing.distinction;
     report({
       type: 'input',
       element: withDecision({ ...locator, ...distinction }, annotation.iteration),
@@ -86,7 +83,7 @@ export function createValueSteps(
 
   function reportChoice(type: 'upload' | 'select', element: Element, fields: object, annotation: FormAnnotation) {
     const { element: described, ui } = describe(element);
-    const locator = isDecided(annotation) ? locate(element) : described;
+    const locator = annotation.iteration ? locate(element) : described;
     if (!locator) return;
     const target = withDecision(locator, annotation.iteration);
     report({ type, element: target, ...fields, ui, loadingBaseline: baselineFor(element), ...annotation });
