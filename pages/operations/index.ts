@@ -23,18 +23,24 @@ import { extract } from './values';
 
 const stillLoading = () => document.readyState === 'loading';
 
-function probe(operation: PageOperations['probe'][0]): PageOperations['probe'][1] {
-  const { locator, loadingBaseline } = operation;
+/** What a locator matches, and whether the page is still loading there. */
+function matched(operation: PageOperations['exists'][0]) {
   const root = rootFor(operation);
-  if (!root) return { status: 'ok', count: 0, busy: stillLoading(), matches: [] };
-  const found = candidates(locator ?? {}, root);
+  const found = root ? candidates(operation.locator ?? {}, root) : [];
+  return { root, found, busy: root ? loadingAround(found[0], operation.loadingBaseline).busy : stillLoading() };
+}
+
+function probe(operation: PageOperations['probe'][0]): PageOperations['probe'][1] {
+  const { locator } = operation;
+  const { root, found, busy } = matched(operation);
+  if (!root) return { status: 'ok', count: 0, busy, matches: [] };
   // What is covered can't be used, so it doesn't count, but tells why nothing is found.
   const shown = found.length > 0 ? found : covered(locator ?? {}, root);
   const attribute = (element: Element, name: string) => element.getAttribute(name) ?? '';
   return {
     status: 'ok',
     count: found.length,
-    busy: loadingAround(found[0], loadingBaseline).busy,
+    busy,
     url: location.href,
     matches: shown.slice(0, 8).map(element => ({
       tag: tagOf(element),
@@ -76,9 +82,8 @@ const operations: { [Kind in PageOperationKind]: (operation: PageOperations[Kind
   listItems,
   listState,
   exists: operation => {
-    const root = rootFor(operation);
-    const found = root ? candidates(operation.locator ?? {}, root) : [];
-    return { status: 'ok', count: found.length, busy: loadingAround(found[0], operation.loadingBaseline).busy };
+    const { found, busy } = matched(operation);
+    return { status: 'ok', count: found.length, busy };
   },
   targetState: readinessSnapshot,
   probe: operation => ({ ...probe(operation), isDisabled: isTargetDisabled(operation) }),
