@@ -278,6 +278,7 @@ const sites: Record<string, EverydaySite> = {
   'one whose records also have the same names is, too': countingDown(at => ['张三', '李四', '王五'][at % 3], '<b></b> 剩余 <i></i>', 137),
   'pages of records that only the time left tells apart are processed to their end': countingDownInPages(''),
   'the same, where finished ones disappear': countingDownInPages('records = records.filter(one => one !== record)'),
+  'the same, where finished ones move to the end': countingDownInPages('records.push(...records.splice(records.indexOf(record), 1))'),
   'a list that draws only what is in view is processed to its end': {
     pages: {
       '/a': `<div id=box style="height: 90px; overflow: auto"><ul id=all style="height: 300px; position: relative; margin: 0"></ul></div><script>

@@ -179,9 +179,6 @@ export function createListRecords(counts: () => { first: number; now: number }) 
       if (pairs[at] || (isNext && (!isNumbered(item) || counts().first > 0))) continue;
       const isFree = (old: KnownRecord) => !found.has(old) && !(old.state === 'done' && leavesList());
       const moved = list.find(old => isFree(old) && isSameRecord(old.item, item) && !(isTurned && page.includes(old)));
-      // A time that runs may have been all that told two records apart.
-      const isUnsure = item.over.hasClock && moved?.state === 'done' && !isNumbered(moved.item) && !page.includes(moved);
-      if (isUnsure) similar.add(item.text ?? '');
       // What appears before known ones is no next record: it can be a finished one that has moved there.
       pairs[at] = moved ?? (at < end ? gone.find(old => isFree(old) && likeness(old, item) > 0) : undefined);
       found.add(pairs[at]);
