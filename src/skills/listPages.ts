@@ -81,7 +81,7 @@ export function createListPages({ step, run, trace }: Pass, list: ShownList, rec
       await run.gate();
       run.progress({ stage: 'foreach-paging', stepId: step.id, toPage: page + 1 });
       await list.ready(); // otherwise its records would be unknown when the site shows them again
-      const [before, { items }] = [await list.fingerprint(), await list.read()];
+      const [{ items }, before] = [await list.read(), await list.fingerprint()];
       records.see(items, page > 1);
       records.leavePage(before);
       const turned = await turnPage();

@@ -76,19 +76,13 @@ export function createShownList(step: BrowserSkillStep, run: SkillRun) {
   async function showsClock(items: readonly ShownItem[]): Promise<boolean> {
     if (items.every(({ text }) => withoutClocks(text) === text)) return false;
     const texts = new Map(items.map(({ id, text }) => [id, text]));
-    let looksLeft = clockMs / waitMs.look;
-    await settle(run, {
-      limitMs: waitMs.look,
-      everyMs: waitMs.look,
-      isUnderWay: () => looksLeft-- > 0,
-      async look() {
-        const now = await ask();
-        // Some pages draw their lists anew each second.
-        if (now.status === 'ok')
-          for (const [at, { id, text }] of now.items.entries()) clocks.compare(texts.get(id) ?? items[at]?.text ?? '', text);
-        return undefined;
-      },
-    });
+    for (let looksLeft = clockMs / waitMs.look; looksLeft > 0; looksLeft--) {
+      await run.waitDuration(waitMs.look);
+      const now = await ask();
+      // Some pages draw their lists anew each second.
+      if (now.status === 'ok')
+        for (const [at, { id, text }] of now.items.entries()) clocks.compare(texts.get(id) ?? items[at]?.text ?? '', text);
+    }
     return clocks.run();
   }
 
@@ -101,9 +95,10 @@ export function createShownList(step: BrowserSkillStep, run: SkillRun) {
     return { items: rememberItems(shown().over, hasClock ? clocks.tellApart(answer.items, answer.at) : answer.items), total: answer.total };
   }
 
-  async function fingerprint(): Promise<string> {
-    const answer = await run.operate(run.page(), { kind: 'listSig', ...shown() });
-    return answer.status === 'ok' ? lastingText(found, answer.sig) : '';
+  /** What the list says, without times that run; empty if it can't be read. */
+  async function readSig(): Promise<{ sig: string; busy: boolean }> {
+    const answer = await run.operate(run.page(), { kind: 'listSig', ...shown(), loadingBaseline: loadingBaseline(run, step) });
+    return answer.status === 'ok' ? { sig: lastingText(found, answer.sig), busy: answer.busy } : { sig: '', busy: false };
   }
 
   /** The items that the list loads or draws only when it is scrolled on, up to the limit; none at its end. With `undrawn`, nothing is loaded. */
@@ -138,7 +133,7 @@ export function createShownList(step: BrowserSkillStep, run: SkillRun) {
     counts: () => ({ first: announced[0] ?? 0, now: announced.at(-1) ?? 0 }),
     read,
     readOn,
-    fingerprint,
+    fingerprint: async () => (await readSig()).sig,
     /**
      * For a list that is going to be changed: loads what it loads only when it is scrolled on, since what appears later may come of the changes.
      */
@@ -210,9 +205,9 @@ export function createShownList(step: BrowserSkillStep, run: SkillRun) {
         limitMs,
         everyMs: waitMs.look,
         async look() {
-          const answer = await run.operate(page, { kind: 'listSig', ...shown(), loadingBaseline: loadingBaseline(run, step) });
-          if (answer.status !== 'ok' || answer.busy || !answer.sig) return undefined;
-          return lastingText(found, answer.sig) !== lastingText(found, sig) || (await isOther()) ? { found: true } : undefined;
+          const now = await readSig();
+          if (now.busy || !now.sig) return undefined;
+          return now.sig !== sig || (await isOther()) ? { found: true } : undefined;
         },
         onWait: () => run.progress({ stage: 'waiting-for-list-change', stepId: step.id, timeoutMs: limitMs }),
       });
