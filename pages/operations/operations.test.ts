@@ -107,6 +107,12 @@ describe('a target', () => {
       },
       'cell1',
     ],
+    [
+      'a choice that is gone is not replaced by the one in its place',
+      `<p>${['普票', '不开票'].map(name => `<label class=choice><input type=radio name=a style="display:none">${name}</label>`).join('')}`,
+      { tag: 'label', domText: '专票', css: 'p > label.choice', xpath: '/html/body/p/label[2]' },
+      { status: 'miss' },
+    ],
     ['a missing anchor eliminates all candidates', list, { ...claim, anchors: [rowAnchor('主播丁')] }, { status: 'miss', count: 0 }],
     [
       'a path that now hits another button misses',

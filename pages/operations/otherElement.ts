@@ -41,9 +41,9 @@ export function isOtherElement(element: Element, form: Form, root: Root): boolea
   return isOtherField(element, taught, root);
 }
 
-/** Whether what stands in an element's place, after no element with its text was found, is another entry of a list or another button. */
+/** Whether what stands in an element's place, after no element with its text was found, is another entry of a list, another button or choice. */
 export const isReplacement = (element: Element, text: string) =>
-  isOpenedEntry(element) || (isPressed(element) && differs(text, contentOf(element)));
+  isOpenedEntry(element) || ((isPressed(element) || isToggle(element)) && differs(text, contentOf(element)));
 
 /** Whether a field has another name than the taught one, and that isn't the name of its record. */
 function isOtherField(field: Element, taught: StepLocator, root: Root): boolean {
