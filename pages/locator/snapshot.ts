@@ -48,7 +48,8 @@ function containerBrief(element: unknown): ContainerBrief | null {
   };
 }
 
-function ancestorsOf(target: Element, max: number): Element[] {
+/** The elements around another one, innermost first, without the page's body. */
+export function ancestorsOf(target: Element, max = Number.POSITIVE_INFINITY): Element[] {
   const list: Element[] = [];
   for (let node = target.parentElement; node && node !== target.ownerDocument.body && list.length < max; node = node.parentElement)
     list.push(node);

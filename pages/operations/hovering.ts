@@ -1,5 +1,5 @@
 import type { PageOperations } from '../../common/skill/pageOperations';
-import { innermost, isShown, isVisible, queryAll } from '../locator';
+import { ancestorsOf, innermost, isShown, isVisible, queryAll } from '../locator';
 import { hiddenTarget } from './candidates';
 import { renderedText } from './meaning';
 import { memory } from './memory';
@@ -39,11 +39,6 @@ export function hoverState(operation: PageOperations['hoverState'][0]): PageOper
   if (target.status !== 'hit') return notPicked(target);
   const { x, y } = centreOf(target.element);
   return { status: 'ok', hovered: isHovered(target.element), x: Math.round(x), y: Math.round(y) };
-}
-
-function ancestorsOf(element: Element): Element[] {
-  const { parentElement } = element;
-  return parentElement ? [parentElement, ...ancestorsOf(parentElement)] : [];
 }
 
 /** Finds the place where the pointer opens the menu that hides a target: on its nearest displayed ancestor. */

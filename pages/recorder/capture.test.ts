@@ -373,21 +373,32 @@ describe('clicks without the node menu', () => {
     ]);
   });
 
-  test('what was searched for tells the record found, but nothing in the form where it was typed', async ({ page }) => {
+  test.for<[string, string, string[] | undefined, number?]>([
+    ['a link in a card', '<section><div>云溪茶庄</div><div><a href="#" data-target>编辑</a></div></section>', ['云溪茶庄']],
+    ['a button in a row', '<table><tr><td>杭州<td>云溪茶庄<td><button data-target>编辑</button></table>', ['云溪茶庄', '杭州']],
+    ['one of two fields in a row', '<table><tr><td>云溪茶庄<td><input><td><input data-target></table>', ['云溪茶庄'], 2],
+    ['no button above the table', '<section><button data-target>新增</button><table><tr><td>云溪茶庄</table></section>', undefined],
+    ['no button below the cards', '<section><div><p>云溪茶庄</p><a>编辑</a></div><button data-target>下一页</button></section>', undefined],
+  ])('what was searched for tells its record: %s', async ([, results, names, place], { page }) => {
+    const { events } = await record(page, `<form onsubmit="return false"><input id=city><input id=customer></form>${results}`);
+    await page.locator('#city').pressSequentially('杭州');
+    await page.locator('#customer').pressSequentially('云溪茶庄');
+    await page.locator('[data-target]').click();
+    const { element } = (await events()).at(-1) ?? {};
+    expect([element?.anchors?.map(({ locator }) => locator.domText), element?.matchIndex]).toEqual([names, place]);
+  });
+
+  test('a choice that was searched for doesn’t tell the other fields of its form', async ({ page }) => {
     const takesCustomer = `if (value === '云溪茶庄') { chosen.textContent = value; value = '' }`;
     const { events } = await record(
       page,
-      `<form onsubmit="return false">客户 <input id=customer oninput="${takesCustomer}"> <b id=chosen></b> 备注 <input id=note><button>保存</button></form>
-      <div><div>云溪茶庄</div><div><a href="#">编辑</a></div></div>`,
+      `<form onsubmit="return false">客户 <input id=customer oninput="${takesCustomer}"> <b id=chosen></b> 备注 <input id=note><button>保存</button></form>`,
     );
     await page.locator('#customer').pressSequentially('云溪茶庄');
     await page.locator('#note').pressSequentially('x');
-    for (const text of ['保存', '编辑']) await page.getByText(text, { exact: true }).click();
+    await page.getByText('保存', { exact: true }).click();
     await page.locator('#customer').pressSequentially('y');
-    const steps = (await events()).filter(
-      ({ value = '', element }) => /^[xy]$/.test(value) || /^(保存|编辑)$/.test(element?.domText ?? ''),
-    );
-    expect(steps.map(({ element }) => element?.anchors?.[0].locator.domText)).toEqual([undefined, undefined, '云溪茶庄', undefined]);
+    expect((await events()).filter(({ element }) => element?.anchors)).toEqual([]);
   });
 
   test('content that was present before a hover does not count as opened by it', async ({ page }) => {

@@ -1,4 +1,4 @@
-import { type ElementLocator, type LocatorAnchor, maxItemLevels } from '../../common/locator';
+import type { ElementLocator, LocatorAnchor } from '../../common/locator';
 import {
   anchorFor,
   applyAnchors,
@@ -21,7 +21,8 @@ const maxTries = 6;
 const recordNumber = /^((?=(.*\d){4})[a-z]+[-\w]*\d|\d{9,}|\d{2,}-\d{3,})$/i;
 /** A day such as 12月29日（周二）. The same row tells another one next week. */
 const day = /^\d[\d\s年月日./-]*[(（]?(周|星期)\p{L}[)）]?$/u;
-const labels = 'a, td, th, h1, h2, h3, h4, h5, h6, strong, b, span, label, p, div';
+/** Elements whose text can name a record. */
+export const labels = 'a, td, th, h1, h2, h3, h4, h5, h6, strong, b, span, label, p, div';
 
 /** Lines that said nothing of their own when the user began to fill them in. What they say then belongs to that entry, such as the name for a code. */
 const blankLines = new WeakSet<Element>();
@@ -64,29 +65,6 @@ export function distinctionOf(element: Element, twins: Element[], reader: Reader
   if (inRow) return inRow;
   if (!neighbours.length) blankLines.add(line);
   return { matchPolicy: 'nth', matchIndex: positionOf(element, twins, locate(element)) + 1 };
-}
-
-/**
- * Tells an element in the only record that a search has found by the text that was searched for: a later search may also find records whose names only
- * begin with it. A box that holds the search field itself is no record.
- */
-export function besideSearched(
-  element: Element,
-  { locate, isSearched, isSearchField }: Reader & Pick<RecorderSession, 'isSearchField'>,
-): Distinction | undefined {
-  const isName = (one: Element) => isSearched(one.textContent?.trim() ?? '') && !one.contains(element) && isHitTestVisible(one);
-  const holdsSearch = (box: Element) => queryAll(box, 'input').some(field => isSearchField(field as HTMLInputElement));
-  const row = element.closest(tableRow);
-  let record = row ?? element.parentElement;
-  for (let level = 1; record && level < maxItemLevels && !holdsSearch(record); level++) {
-    const name = partsOfRow(record)
-      .flatMap(part => queryAll(part, labels))
-      .find(isName);
-    const locator = name && locate(name);
-    if (locator) return { anchors: [row ? anchorFor(element, name, locator) : { relation: 'sameRow', maxDistance: level, locator }] };
-    record = row ? null : record.parentElement;
-  }
-  return undefined;
 }
 
 const calendar = '[class*="date" i], [class*="calendar" i], [class*="picker" i]';

@@ -1,7 +1,8 @@
 import type { ElementLocator, UiSnapshot } from '../../common/locator';
 import { type LoopBoundary, type RecordEvent, type RecorderPageApi, type RecordingNode, searchedText } from '../../common/recording';
 import { createSecrets, fingerprint, partsOfItemAround, readOnce, uiSnapshot } from '../locator';
-import { besideSearched, cellOfRecord, distinctionOf } from './distinction';
+import { cellOfRecord, distinctionOf } from './distinction';
+import { anchorsInFoundRecord } from './foundRecord';
 import { twinsOf } from './twins';
 
 /** The recording state of one document; each navigation starts with a new one. */
@@ -84,9 +85,9 @@ export function createSession(state: RecorderState, api: RecorderPageApi): Recor
         const locator = locate(element);
         const twins = twinsOf(element, locator);
         const rivals = rivalsAmong(twins, element);
-        const alone = () => cellOfRecord(element, reader) ?? (state.activeIterationCapture ? undefined : besideSearched(element, reader));
-        const distinction = rivals.length ? distinctionOf(element, rivals, reader) : alone();
-        return { element: locator && { ...locator, ...distinction }, ui: uiSnapshot(element, twins) };
+        const told = rivals.length ? distinctionOf(element, rivals, reader) : cellOfRecord(element, reader);
+        const anchors = told?.anchors ?? (state.activeIterationCapture ? undefined : anchorsInFoundRecord(element, rivals, reader));
+        return { element: locator && { ...locator, ...told, ...(anchors && { anchors }) }, ui: uiSnapshot(element, twins) };
       }),
     report(event) {
       const iteration = event.iteration ?? iterationContinuationEvidence(state);
