@@ -84,11 +84,14 @@ export interface ElementLocator {
   dynamicContent?: boolean;
 }
 
-const position = /:nth-of-type\(\d+\)(?= > )/;
+const position = /([^\s>]*):nth-of-type\(\d+\)(?= > )/;
 const rowPosition = /^(.*(?:^|> )(?:tr|li)):nth-of-type\(\d+\)(?= > )/;
 
-/** Generalizes a path within one record of a list to all records, by removing the record's position. */
-export const pathInRecords = (css: string) => (rowPosition.test(css) ? css.replace(rowPosition, '$1') : css.replace(position, ''));
+/** Generalizes a path within one record of a list to all records, by removing the record's position. That of a cell is its column, which all have. */
+export const pathInRecords = (css: string) =>
+  rowPosition.test(css)
+    ? css.replace(rowPosition, '$1')
+    : css.replace(position, (step, element) => (/^t[dh]\b/.test(element) ? step : element));
 
 const blankFramePrefix = 'about:blank#frame=';
 /** The `frameUrl` of a frame that has no address, from the selector of its element. */

@@ -59,11 +59,10 @@ test('the row that was found by its name is another one for each value', () => {
       { id: 'a', action: 'input', value: '青岚茶业' },
       { id: 'b', action: 'click', locator: { tag: 'button', text: '查询' } },
       { id: 'c', action: 'click', locator },
-      { id: 'd', action: 'input', value: '青岚茶业', locator: { placeholder: '收货单位' } },
-      { id: 'e', action: 'input', value: '30', locator },
+      { id: 'd', action: 'input', value: '30', locator },
     ],
   });
-  for (const step of [steps[2], steps[4]]) expect(step.locator?.anchors).toEqual(anchorOf('{{inputStep1}}'));
+  for (const step of steps.slice(2)) expect(step.locator?.anchors).toEqual(anchorOf('{{inputStep1}}'));
 });
 
 const brief = (tag: string, text: string, isTarget = false) => ({ tag, text, isTarget, cls: [] });

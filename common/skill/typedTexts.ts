@@ -41,7 +41,7 @@ function follow({ xpath: _path, textStable, fallbacks, ...locator }: Locator, ty
 export function followSearch<Target extends StepLocator | undefined>(target: Target, typed: TypedText[]): Target {
   if (!target?.anchors) return target;
   const anchors = target.anchors.map(anchor => {
-    const same = typed.find(({ text }) => text === shownBy(anchor?.locator ?? {}));
+    const same = typed.findLast(({ text }) => text === shownBy(anchor?.locator ?? {}));
     return same ? { ...anchor, locator: follow(anchor.locator, same) as ElementLocator } : anchor;
   });
   return { ...target, anchors };

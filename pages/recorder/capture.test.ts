@@ -373,19 +373,25 @@ describe('clicks without the node menu', () => {
     ]);
   });
 
-  test.for<[string, string, string[] | undefined, number?]>([
-    ['a link in a card', '<section><div>云溪茶庄</div><div><a href="#" data-target>编辑</a></div></section>', ['云溪茶庄']],
-    ['a button in a row', '<table><tr><td>杭州<td>云溪茶庄<td><button data-target>编辑</button></table>', ['云溪茶庄', '杭州']],
-    ['one of two fields in a row', '<table><tr><td>云溪茶庄<td><input><td><input data-target></table>', ['云溪茶庄'], 2],
+  test.for<[string, string, string | undefined, number?]>([
+    ['a link in a card', '<section><div>云溪茶庄</div><div><a href="#" data-target>编辑</a></div></section>', '云溪茶庄'],
+    ['a button in a row', '<table><tr><td>杭州<td>云溪茶庄<td><button data-target>编辑</button></table>', '云溪茶庄'],
+    [
+      'one of two buttons in a row',
+      '<table><tr><td>云溪茶庄<td><button>确认</button><td><button data-target>确认</button></table>',
+      '云溪茶庄',
+      2,
+    ],
+    ['no button above a card', '<section><button data-target>新增</button><div><b>云溪茶庄</b></div></section>', undefined],
     ['no button above the table', '<section><button data-target>新增</button><table><tr><td>云溪茶庄</table></section>', undefined],
     ['no button below the cards', '<section><div><p>云溪茶庄</p><a>编辑</a></div><button data-target>下一页</button></section>', undefined],
-  ])('what was searched for tells its record: %s', async ([, results, names, place], { page }) => {
+  ])('what was searched for tells its record: %s', async ([, results, name, place], { page }) => {
     const { events } = await record(page, `<form onsubmit="return false"><input id=city><input id=customer></form>${results}`);
     await page.locator('#city').pressSequentially('杭州');
     await page.locator('#customer').pressSequentially('云溪茶庄');
     await page.locator('[data-target]').click();
     const { element } = (await events()).at(-1) ?? {};
-    expect([element?.anchors?.map(({ locator }) => locator.domText), element?.matchIndex]).toEqual([names, place]);
+    expect([element?.anchors?.[0].locator.domText, element?.matchIndex]).toEqual([name, place]);
   });
 
   test('a choice that was searched for doesn’t tell the other fields of its form', async ({ page }) => {

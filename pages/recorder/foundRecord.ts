@@ -1,38 +1,45 @@
 import { type LocatorAnchor, maxItemLevels } from '../../common/locator';
 import { ancestorsOf, anchorFor, isHitTestVisible, levelsToItem, partsOfRow, queryAll, tableRow } from '../locator';
 import { labels } from './distinction';
-import type { RecorderSession } from './session';
+import type { RecorderSession, RecorderState } from './session';
 
-type Reader = Pick<RecorderSession, 'locate' | 'isSearched' | 'isSearchField'>;
+/** What the user has searched for last, with the path of its field if that was on this page. */
+function lastSearch({ searchedBefore, searchedHere }: RecorderState) {
+  const [path, text] = [...searchedHere].findLast(([, typed]) => typed) ?? ['', searchedBefore.at(-1) ?? ''];
+  return { path, text };
+}
 
 /**
- * Tells the record in which an element is, the only one that a search has found, by all that was searched for and that it says: a later search may
- * also find records whose names only begin so. Undefined outside of such a record, or if it doesn't hold all twins of the element.
+ * Tells the only record that a search has found, in which an element and its twins are, by the text that was searched for: a later search may also find
+ * records whose names only begin with it. Undefined if the record doesn't say exactly that.
  */
-export function anchorsInFoundRecord(element: Element, twins: Element[], reader: Reader): LocatorAnchor[] | undefined {
-  const { locate, isSearched, isSearchField } = reader;
+export function anchorInFoundRecord(
+  element: Element,
+  twins: Element[],
+  { locate, state }: Pick<RecorderSession, 'locate' | 'state'>,
+): LocatorAnchor | undefined {
+  const { path, text } = lastSearch(state);
+  if (!text) return undefined;
+  const isSearchField = (field: Element) => (field as HTMLInputElement).value.trim() === text || (path !== '' && field.matches(path));
   const row = element.closest(tableRow);
-  const isName = (one: Element) =>
-    isSearched(one.textContent?.trim() ?? '') && !one.contains(element) && isHitTestVisible(one) && (row || !isInOtherRecord(one, element));
   for (const record of row ? [row] : ancestorsOf(element, maxItemLevels - 1)) {
     const parts = partsOfRow(record);
-    const names = parts.flatMap(part => queryAll(part, labels)).filter(isName);
-    if (names.length === 0 || !twins.every(twin => parts.some(part => part.contains(twin)))) continue;
-    if (queryAll(record, 'input').some(field => isSearchField(field as HTMLInputElement))) return undefined;
-    // What is inside a name says the same.
-    const outermost = new Map(names.toReversed().map(name => [name.textContent?.trim(), name]));
-    return [...outermost.values()].flatMap(name => {
-      const locator = locate(name);
-      if (!locator) return [];
-      return row ? anchorFor(element, name, locator) : { relation: 'sameRow', maxDistance: levelsToItem(element, name), locator };
-    });
+    const name = parts
+      .flatMap(part => queryAll(part, labels))
+      .find(one => one.textContent?.trim() === text && !one.contains(element) && isHitTestVisible(one));
+    if (!name || !twins.every(twin => parts.some(part => part.contains(twin)))) continue;
+    const locator = locate(name);
+    if (!locator || queryAll(record, 'input').some(isSearchField)) return undefined;
+    if (row) return anchorFor(element, name, locator);
+    return isBeside(element, name) ? undefined : { relation: 'sameRow', maxDistance: levelsToItem(element, name), locator };
   }
   return undefined;
 }
 
-/** Whether a name belongs to a record beside an element, such as a button above the list: to a row, or to a card with buttons of its own. */
-function isInOtherRecord(name: Element, element: Element): boolean {
-  if (name.closest(`li, ${tableRow}`)?.contains(element) === false) return true;
-  const card = ancestorsOf(name).findLast(one => !one.contains(element)) ?? name;
-  return queryAll(card, 'a, button').some(one => !one.contains(name) && !name.contains(one));
+/** Whether an element is no part of a name's record: it is a button above that, or the record is a row or has buttons of its own. */
+function isBeside(element: Element, name: Element): boolean {
+  const isAbove = element.compareDocumentPosition(name) === Node.DOCUMENT_POSITION_FOLLOWING;
+  if ((isAbove && element.matches('a, button')) || name.closest(`li, ${tableRow}`)?.contains(element) === false) return true;
+  const own = ancestorsOf(name).findLast(one => !one.contains(element)) ?? name;
+  return queryAll(own, 'a, button').some(one => !one.contains(name) && !name.contains(one));
 }

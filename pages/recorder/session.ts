@@ -2,7 +2,7 @@ import type { ElementLocator, UiSnapshot } from '../../common/locator';
 import { type LoopBoundary, type RecordEvent, type RecorderPageApi, type RecordingNode, searchedText } from '../../common/recording';
 import { createSecrets, fingerprint, partsOfItemAround, readOnce, uiSnapshot } from '../locator';
 import { cellOfRecord, distinctionOf } from './distinction';
-import { anchorsInFoundRecord } from './foundRecord';
+import { anchorInFoundRecord } from './foundRecord';
 import { twinsOf } from './twins';
 
 /** The recording state of one document; each navigation starts with a new one. */
@@ -15,7 +15,7 @@ export interface RecorderState {
   /** Clicks and selections are held back until the user has annotated them. */
   annotationMode: boolean;
   recordingNodeCatalog: readonly RecordingNode[];
-  /** What the user has typed that can name a record: before this page was opened, and here, by the field's selector. */
+  /** What the user has typed that can name a record, in this order: before this page was opened, and here, by the field's selector. */
   searchedBefore: readonly string[];
   searchedHere: Map<string, string>;
   /** The batch whose steps are being recorded. */
@@ -41,8 +41,6 @@ export interface RecorderSession {
   describe(element: Element): { element: ElementLocator | null; ui: UiSnapshot | null };
   /** Whether the user has typed a text by which a record is known. */
   isSearched(text: string): boolean;
-  /** Whether a field shows such a text, or the user has typed one into it since the page was opened. Many fields are emptied once something is chosen. */
-  isSearchField(field: HTMLInputElement): boolean;
   /** Whether a field is secret, even after the page starts showing its content. */
   isSecret(element: Element): boolean;
 }
@@ -63,8 +61,6 @@ export function createRecorderState(): RecorderState {
 
 export function createSession(state: RecorderState, api: RecorderPageApi): RecorderSession {
   const isSearched = (text: string) => text !== '' && [...state.searchedBefore, ...state.searchedHere.values()].includes(text);
-  const isSearchField = (field: HTMLInputElement) =>
-    isSearched(field.value.trim()) || [...state.searchedHere].some(([selector, text]) => text && selector && field.matches(selector));
   const { isSecret, withoutSecret } = createSecrets();
   const locate = (element: unknown) => withoutSecret(element, fingerprint(element));
   function rivalsAmong(twins: Element[], element: Element) {
@@ -73,7 +69,7 @@ export function createSession(state: RecorderState, api: RecorderPageApi): Recor
     const rivals = item.length ? twins.filter(twin => item.some(part => part.contains(twin))) : twins;
     return rivals.length > 1 ? rivals : [];
   }
-  const reader = { locate, isSearched, isSearchField };
+  const reader = { locate, isSearched };
   return {
     state,
     api,
@@ -86,13 +82,18 @@ export function createSession(state: RecorderState, api: RecorderPageApi): Recor
         const twins = twinsOf(element, locator);
         const rivals = rivalsAmong(twins, element);
         const told = rivals.length ? distinctionOf(element, rivals, reader) : cellOfRecord(element, reader);
-        const anchors = told?.anchors ?? (state.activeIterationCapture ? undefined : anchorsInFoundRecord(element, rivals, reader));
-        return { element: locator && { ...locator, ...told, ...(anchors && { anchors }) }, ui: uiSnapshot(element, twins) };
+        const isTold = told?.anchors !== undefined || state.activeIterationCapture !== null;
+        const anchor = isTold ? undefined : anchorInFoundRecord(element, rivals, { locate, state });
+        return { element: locator && { ...locator, ...told, ...(anchor && { anchors: [anchor] }) }, ui: uiSnapshot(element, twins) };
       }),
     report(event) {
       const iteration = event.iteration ?? iterationContinuationEvidence(state);
       const sent = { ts: Date.now(), url: location.href, ...event, ...(iteration && { iteration }) };
-      if (event.type === 'input') state.searchedHere.set(event.element?.cssSelector ?? '', searchedText(sent));
+      if (event.type === 'input') {
+        const path = event.element?.cssSelector ?? '';
+        state.searchedHere.delete(path); // what was typed last comes last
+        state.searchedHere.set(path, searchedText(sent));
+      }
       api.event(sent);
     },
   };
