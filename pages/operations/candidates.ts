@@ -22,6 +22,7 @@ import {
   type Root,
   readDistance,
   tableRow,
+  tagOf,
   wholeRowOf,
   withRoot,
 } from '../locator';
@@ -155,9 +156,14 @@ const auxiliaryOf = (anchor: LocatorAnchor): StepLocator => ({
   anchors: undefined,
 });
 
+/** Whether a text goes on beside an element without a space: sites mark what was searched for, also in longer names. */
+const isPartOfText = ({ previousSibling: before, nextSibling: after }: Element) =>
+  (before instanceof Text && /[\p{L}\d]$/u.test(before.data)) || (after instanceof Text && /^[\p{L}\d]/u.test(after.data));
+
 /** The elements that an auxiliary locator describes. A text moves with its record, whose place another one may have taken. */
 function referencesOf(auxiliary: StepLocator, { root, counts }: Scope): Element[] {
-  const scope = { root, counts };
+  const isWhole = (element: Element) => tagOf(element) === auxiliary.tag || !isPartOfText(element);
+  const scope = { root, counts: (element: unknown): element is Element => counts(element) && isWhole(element) };
   if (!auxiliary.domText && !auxiliary.textStable) return search(auxiliary, scope);
   const own = search({ ...auxiliary, xpath: undefined }, scope);
   return own.length ? own : search({ ...auxiliary, css: undefined, xpath: undefined }, scope);

@@ -113,6 +113,12 @@ describe('a target', () => {
       { tag: 'label', domText: '专票', css: 'p > label.choice', xpath: '/html/body/p/label[2]' },
       { status: 'miss' },
     ],
+    [
+      'a name that a search has marked within a longer one is another record’s',
+      '<table><tr><td><span>主播丙</span>二店<td><button>领取</button></table>',
+      { ...claim, anchors: [{ ...rowAnchor('主播丙'), locator: { tag: 'td', domText: '主播丙' } as never }] },
+      { status: 'miss', count: 0 },
+    ],
     ['a missing anchor eliminates all candidates', list, { ...claim, anchors: [rowAnchor('主播丁')] }, { status: 'miss', count: 0 }],
     [
       'a path that now hits another button misses',

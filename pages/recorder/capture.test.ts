@@ -375,6 +375,7 @@ describe('clicks without the node menu', () => {
 
   test.for<[string, string, string | undefined, number?]>([
     ['a link in a card', '<section><div>云溪茶庄</div><div><a href="#" data-target>编辑</a></div></section>', '云溪茶庄'],
+    ['a tick box in the head of a card', '<section><input type=checkbox data-target> <b>云溪茶庄</b></section>', '云溪茶庄'],
     ['a button in a row', '<table><tr><td>杭州<td>云溪茶庄<td><button data-target>编辑</button></table>', '云溪茶庄'],
     [
       'one of two buttons in a row',
@@ -382,7 +383,7 @@ describe('clicks without the node menu', () => {
       '云溪茶庄',
       2,
     ],
-    ['no button above a card', '<section><button data-target>新增</button><div><b>云溪茶庄</b></div></section>', undefined],
+    ['no button above a card', '<section><span data-target>新增</span><div><b>云溪茶庄</b></div></section>', undefined],
     ['no button above the table', '<section><button data-target>新增</button><table><tr><td>云溪茶庄</table></section>', undefined],
     ['no button below the cards', '<section><div><p>云溪茶庄</p><a>编辑</a></div><button data-target>下一页</button></section>', undefined],
   ])('what was searched for tells its record: %s', async ([, results, name, place], { page }) => {

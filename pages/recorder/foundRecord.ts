@@ -39,7 +39,9 @@ export function anchorInFoundRecord(
 /** Whether an element is no part of a name's record: it is a button above that, or the record is a row or has buttons of its own. */
 function isBeside(element: Element, name: Element): boolean {
   const isAbove = element.compareDocumentPosition(name) === Node.DOCUMENT_POSITION_FOLLOWING;
-  if ((isAbove && element.matches('a, button')) || name.closest(`li, ${tableRow}`)?.contains(element) === false) return true;
+  // A tick box before the name is the record's own.
+  if (isAbove && element.textContent?.trim()) return true;
+  if (name.closest(`li, ${tableRow}`)?.contains(element) === false) return true;
   const own = ancestorsOf(name).findLast(one => !one.contains(element)) ?? name;
   return queryAll(own, 'a, button').some(one => !one.contains(name) && !name.contains(one));
 }
