@@ -5,10 +5,10 @@ import type { LoadingState, StepLocator } from '../../common/skill/pageOperation
 import type { TraceEntry } from '../../common/skill/run';
 import { makesFile } from '../../common/skill/siteWords';
 import type { BrowserSkillStep } from '../../common/skill/spec';
-import { noteAction } from './lastAction';
 import { progressIntent } from './progress';
 import { readyToAct } from './ready';
-import { awaitAnswer, forgetLastAnswer, lateRefusal, lookBefore } from './siteAnswer';
+import { awaitAnswer, forgetLastAnswer, lateRefusal, lookBefore } from './site/answer';
+import { noteAction } from './site/lastAction';
 import type { SkillRun } from './skillRun';
 import { entryOf, replyResult } from './steps/entry';
 import { withoutQuery } from './transport';

@@ -6,8 +6,8 @@ import type { SkillBatchItem, SkillBatchOutcome, TraceEntry } from '../../common
 import type { BrowserSkillSpec, Variables } from '../../common/skill/spec';
 import { textOf } from '../../common/skill/values';
 import { verdictOf } from '../../common/skill/verdict';
+import { summarize } from './records/summary';
 import type { SkillRun } from './skillRun';
-import { summarize } from './summary';
 import { holdsSecret } from './variables';
 
 const maxLabelLength = 40;

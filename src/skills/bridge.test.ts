@@ -3,10 +3,10 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { browserBridge } from '../../common/bridge/browser';
 import { createTestIpc } from '../../tests/support/ipc';
 import { type Site, startSite } from '../../tests/support/site';
+import { unconfirmedAccess } from './access/trusted';
 import type { RunWindows } from './bridge';
 import { createSkills } from './index';
 import { openTestBrowser, setUpRunner, testDeps } from './testing/run';
-import { unconfirmedAccess } from './trustedAccess';
 
 let site: Site;
 beforeAll(async () => {

@@ -5,8 +5,8 @@ import type { BrowserSkillSpec, Variables } from '../../common/skill/spec';
 import { verdictLine, verdictOf } from '../../common/skill/verdict';
 import type { BrowserViewFacade } from '../browser';
 import type { Ipc } from '../ipc';
-import { type DebugAnswer, type DebugSessions, type DebugStart, debugBusy } from './debugSession';
-import type { createInspection } from './inspection';
+import type { createInspection } from './debugger/inspection';
+import { type DebugAnswer, type DebugSessions, type DebugStart, debugBusy } from './debugger/session';
 import { BusyError, invalidSpec, type SkillRunner } from './runner';
 import { secretParameterNames, subst } from './variables';
 

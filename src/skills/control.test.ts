@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { SkillRunResult } from '../../common/skill/run';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { type Site, startSite } from '../../tests/support/site';
-import { createDebugSessions, type DebugStart } from './debugSession';
+import { createDebugSessions, type DebugStart } from './debugger/session';
 import { openTestBrowser, setUpRunner } from './testing/run';
 
 let site: Site;

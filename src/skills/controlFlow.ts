@@ -6,8 +6,8 @@ import type { BrowserSkillSpec, BrowserSkillStep } from '../../common/skill/spec
 import { stoppedSentence } from '../../common/skill/verdict';
 import { matchesCondition, NoPageError } from './conditions';
 import { escalateFailedStep, maybeEscalateFailedStep } from './escalation';
-import { readInItem, runOneFilter } from './listLoop';
-import { awaitResume } from './listPause';
+import { readInItem, runOneFilter } from './lists/loop';
+import { awaitResume } from './lists/pause';
 import { perRun } from './perRun';
 import { progressIntent } from './progress';
 import { type SkillRun, toFlow } from './skillRun';

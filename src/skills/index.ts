@@ -2,20 +2,20 @@ import type { Account } from '../../common/account';
 import { createDialogAnswers } from '../browser';
 import type { Ipc } from '../ipc';
 import type { Protection } from '../shell';
+import { handlePlanSecrets } from './access/planSecrets';
+import { createTrustedAccess } from './access/trusted';
 import { handleSkillBridge, type RunWindows } from './bridge';
 import { captureActiveBrowserMedia, uploadFileToActiveBrowserPage } from './browserFileTransfer';
-import { createBrowserSkillScheduler, type DueSchedule, type Schedule } from './browserSkillScheduler';
-import { createDebugSessions } from './debugSession';
-import { createInspection } from './inspection';
-import { handlePlanSecrets } from './planSecrets';
+import { createInspection } from './debugger/inspection';
+import { createDebugSessions } from './debugger/session';
 import { createSkillRunner, type SkillRunnerDeps } from './runner';
-import { handleScheduleBridge } from './scheduleBridge';
-import { createTrustedAccess } from './trustedAccess';
+import { handleScheduleBridge } from './schedules/bridge';
+import { createBrowserSkillScheduler, type DueSchedule, type Schedule } from './schedules/browserSkillScheduler';
 
-export { interruptedNotice, missedNotice } from './awayNotices';
-export { createRunRecords } from './runRecords';
-export { createStepServices } from './stepServices';
-export { watchDemonstration } from './watchDemonstration';
+export { createRunRecords } from './records';
+export { interruptedNotice, missedNotice } from './schedules/awayNotices';
+export { watchDemonstration } from './site/watchDemonstration';
+export { createStepServices } from './steps/services';
 
 interface SkillsDeps extends Omit<SkillRunnerDeps, 'trustedAccess' | 'answerDialogs'> {
   ipc: Pick<Ipc, 'handle' | 'handleFrom'>;

@@ -4,11 +4,11 @@ import type { SkillBatchItem, SkillRunStatus, TraceEntry } from '../../common/sk
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { toBatchOutcome, withRowValues } from './batchRows';
 import { compareConditionValue } from './conditions';
-import { pickIndices } from './listLoop';
+import { pickIndices } from './lists/loop';
 import { progressIntent } from './progress';
+import { summarize } from './records/summary';
 import { taskRunId } from './runner';
 import type { SkillRun } from './skillRun';
-import { summarize } from './summary';
 import { createConcealer } from './variables';
 
 test.each<[Partial<BrowserSkillStep>, string]>([

@@ -6,7 +6,7 @@ import type { UiSnapshot } from '../../common/locator';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { type Site, startSite } from '../../tests/support/site';
 import { pageCall } from '../pageScript';
-import { createRunRecords } from './runRecords';
+import { createRunRecords } from './records';
 import { setUpRunner } from './testing/run';
 
 const form = `<title>登录</title><input id="name" placeholder="账号"><input id="pin" type="password" placeholder="密码">

@@ -7,8 +7,8 @@ import { dialogClosed, reportAct } from '../browser';
 import { callInFrame, DocumentGoneError } from '../callInPage';
 import { keptPageCall, pageCall } from '../pageScript';
 import { TimeoutError, withTimeout } from '../withTimeout';
-import type { RunRequests } from './pageRequests';
 import { type RunControl, StoppedError } from './runControl';
+import type { RunRequests } from './site/pageRequests';
 import { waitMs } from './waitTimes';
 
 /** What stands before the first question mark. Many sites name their pages after a `#` there. */

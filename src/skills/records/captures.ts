@@ -9,9 +9,9 @@ import { callInFrame } from '../../callInPage';
 import { pictureOf } from '../../pagePicture';
 import { pageCall } from '../../pageScript';
 import { withTimeout } from '../../withTimeout';
-import { diagnosticUrl } from '../diagnostics';
 import { progressIntent } from '../progress';
 import type { SkillRun } from '../skillRun';
+import { diagnosticUrl } from './diagnostics';
 
 const compress = promisify(gzip);
 const maxFrames = 20;

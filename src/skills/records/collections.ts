@@ -5,7 +5,7 @@ import type { RunArtifact } from '../../../common/skill/run';
 import type { BrowserSkillStep } from '../../../common/skill/spec';
 import { fileErrorOf } from '../../fileErrors';
 import { withTimeout } from '../../withTimeout';
-import { destinationFolder, noteMadeFile } from '../permission';
+import { destinationFolder, noteMadeFile } from '../access/permission';
 import type { SkillRun } from '../skillRun';
 import { waitMs } from '../waitTimes';
 import type { CollectionDestination, ExtractCollection } from './collectionState';

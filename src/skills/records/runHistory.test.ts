@@ -4,9 +4,9 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { Account } from '../../../common/account';
 import type { SkillRunResult, TraceEntry } from '../../../common/skill/run';
-import { createRunRecords } from '../runRecords';
 import type { SkillRun } from '../skillRun';
 import { createConcealer } from '../variables';
+import { createRunRecords } from './index';
 
 let userDataDir: string;
 const logged: string[] = [];

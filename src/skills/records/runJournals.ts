@@ -6,9 +6,9 @@ import type { LocalRunRecord, RunArtifact, TraceEntry } from '../../../common/sk
 import { fileErrorOf } from '../../fileErrors';
 import { interruptedBatch } from '../batchRows';
 import type { RunNote } from '../skillRun';
-import { summarize } from '../summary';
 import { mergeRunArtifacts } from './artifacts';
 import { readJsonLines } from './runHistory';
+import { summarize } from './summary';
 
 type RunBeginning = Pick<
   LocalRunRecord,

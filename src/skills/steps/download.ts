@@ -1,11 +1,11 @@
 import { resolve } from 'node:path';
 import type { BrowserSkillStep } from '../../../common/skill/spec';
 import { fileErrorOf } from '../../fileErrors';
+import { destinationFolder, noteMadeFile } from '../access/permission';
 import { act } from '../act';
-import { downloadErrors } from '../downloads';
-import { destinationFolder, noteMadeFile } from '../permission';
 import { locatorFailureEvidence, prepareInteractiveTarget } from '../ready';
 import { makeFolder } from '../records/collections';
+import { downloadErrors } from '../records/downloads';
 import { settle } from '../settle';
 import type { SkillRun } from '../skillRun';
 import { waitMs } from '../waitTimes';

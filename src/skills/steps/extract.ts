@@ -4,14 +4,14 @@ import type { CutData } from '../../../common/scrape/browserDom';
 import type { PageAnswer, PageOperation, StepLocator } from '../../../common/skill/pageOperations';
 import type { BrowserSkillStep } from '../../../common/skill/spec';
 import { fileErrorOf } from '../../fileErrors';
-import { aiAnalyze } from '../aiAnalyze';
 import { collectIntoFile, extractWritesFile, prepareCollection, rememberCollectedValue } from '../records/collections';
 import { writeExtractionDiagnostics } from '../records/extractionDiagnostics';
 import { createScrollSearch } from '../scrollSearch';
 import { limitOf, settle } from '../settle';
+import { whyNoData } from '../site/whyNoData';
 import type { SkillRun } from '../skillRun';
 import { waitMs } from '../waitTimes';
-import { whyNoData } from '../whyNoData';
+import { aiAnalyze } from './aiAnalyze';
 import { entryOf } from './entry';
 import type { PageStepHandler } from './handler';
 

@@ -2,7 +2,7 @@ import type { WebContents } from 'electron';
 import type { ActionWithoutPage, ComputerUseOf } from '../../../common/skill/actions';
 import type { TraceEntry } from '../../../common/skill/run';
 import type { BrowserSkillStep, StepAction } from '../../../common/skill/spec';
-import type { FromComputer } from '../computerUse';
+import type { FromComputer } from '../access/computerUse';
 import type { SkillRun } from '../skillRun';
 
 /**

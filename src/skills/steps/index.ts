@@ -1,11 +1,11 @@
 import { type ContainerAction, nestedLoop } from '../../../common/skill/actions';
 import type { TraceEntry } from '../../../common/skill/run';
 import type { BrowserSkillStep, StepAction } from '../../../common/skill/spec';
-import { takeFromComputer } from '../computerUse';
+import { takeFromComputer } from '../access/computerUse';
+import { refuseAddress } from '../access/secretSites';
 import { progressIntent } from '../progress';
 import { ready } from '../ready';
-import { refuseAddress } from '../secretSites';
-import { takeQuestions } from '../siteAnswer';
+import { takeQuestions } from '../site/answer';
 import type { SkillRun } from '../skillRun';
 import { resolveStepInputs } from '../variables';
 import { assign } from './assign';

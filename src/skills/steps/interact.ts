@@ -10,14 +10,14 @@ import { escalate, isLocatorFailure, shouldUseTendril, toRecovery } from '../esc
 import { progressIntent } from '../progress';
 import { locatorFailureEvidence, type Prepared, prepareInteractiveTarget } from '../ready';
 import { askUntil, limitOf } from '../settle';
-import { refusalByField } from '../siteAnswer';
+import { refusalByField } from '../site/answer';
 import type { SkillRun } from '../skillRun';
-import { followSuggestion } from '../suggestion';
 import { noteTyped, openCalendar } from '../typedFields';
 import { holdsSecret, resolveStepInputs } from '../variables';
 import { waitMs } from '../waitTimes';
 import { entryOf, replyResult } from './entry';
 import type { PageStepHandler } from './handler';
+import { followSuggestion } from './suggestion';
 
 type Answer = { status: string; count?: number; error?: string; loadingState?: LoadingState; recovered?: string } & Omit<
   ActionResult,

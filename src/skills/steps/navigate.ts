@@ -1,9 +1,9 @@
 import type { WebContents } from 'electron';
 import { withTimeout } from '../../withTimeout';
-import { addressBeforeAction } from '../lastAction';
 import { waitForArrival } from '../ready';
 import { limitOf } from '../settle';
-import { takeQuestions, waitForNavigationEffect } from '../siteAnswer';
+import { takeQuestions, waitForNavigationEffect } from '../site/answer';
+import { addressBeforeAction } from '../site/lastAction';
 import type { SkillRun } from '../skillRun';
 import { waitMs } from '../waitTimes';
 import { entryOf } from './entry';

@@ -1,9 +1,9 @@
 import { existsSync } from 'node:fs';
 import type { WebContents } from 'electron';
 import type { BrowserSkillStep } from '../../../common/skill/spec';
-import { forgetExpectedTexts, hasAppeared, isOldText } from '../expectedTexts';
 import { progressIntent } from '../progress';
 import { askUntil, limitOf } from '../settle';
+import { forgetExpectedTexts, hasAppeared, isOldText } from '../site/expectedTexts';
 import type { SkillRun } from '../skillRun';
 import { addressOf } from '../transport';
 import { hiddenValue } from '../variables';

@@ -6,7 +6,7 @@ import type { SkillRunResult } from '../../../common/skill/run';
 import type { BrowserSkillStep } from '../../../common/skill/spec';
 import type { BrowserViewFacade } from '../../browser';
 import { createSkillRunner } from '../runner';
-import type { StepServices } from '../stepServices';
+import type { StepServices } from '../steps/services';
 import { waitMs } from '../waitTimes';
 import { createPlainRecords } from './plainRecords';
 

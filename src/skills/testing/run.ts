@@ -8,10 +8,10 @@ import type { SkillRunResult } from '../../../common/skill/run';
 import type { BrowserSkillSpec, BrowserSkillStep } from '../../../common/skill/spec';
 import { type BrowserViewFacade, createDialogAnswers, type DownloadTaker } from '../../browser';
 import { callInPage } from '../../callInPage';
+import { createRunRecords } from '../records';
 import { createSkillRunner, type SkillRunnerDeps } from '../runner';
-import { createRunRecords } from '../runRecords';
 import type { SkillRunOptions } from '../skillRun';
-import { createStepServices, type StepServices } from '../stepServices';
+import { createStepServices, type StepServices } from '../steps/services';
 import type { WebAgent } from '../webAgent';
 
 /** A browser of hidden windows: one for each tab. */

@@ -2,7 +2,7 @@ import { browserBridge } from '../../../common/bridge/browser';
 import { type ComputerAccess, computerAccessOf } from '../../../common/skill/computerAccess';
 import type { BrowserSkillSpec } from '../../../common/skill/spec';
 import type { Ipc } from '../../ipc';
-import { createTrustedAccess } from '../trustedAccess';
+import { createTrustedAccess } from '../access/trusted';
 
 /** What a user has confirmed, with the questions and answers of the product UI. */
 export function openTrust(userDataDir: string, userId: () => string | undefined = () => 'owner') {
