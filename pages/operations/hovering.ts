@@ -46,7 +46,7 @@ export function hiddenUnder(operation: PageOperations['hiddenUnder'][0]): PageOp
   const root = rootFor(operation);
   const target = root && hiddenTarget(operation.locator ?? {}, root);
   const opener = target && ancestorsOf(target).find(isShown);
-  if (!opener || opener.contains(document.body)) return { status: 'miss' };
+  if (!opener) return { status: 'miss' };
   const hovered = isHovered(opener);
   if (!hovered) opener.scrollIntoView({ block: 'nearest', inline: 'nearest', behavior: 'instant' });
   memory().openers = [...memory().openers.filter(one => one.isConnected && one !== opener), opener];

@@ -158,8 +158,9 @@ function recordOf(context: NodeContext, annotation: FormAnnotation, session: Rec
   // The page may have replaced a toggle when it was clicked, or moved it elsewhere.
   const el = context.identity?.find();
   const ui = (el && uiSnapshot(el)) || context.ui || null;
-  const isUndecided = maySubmit(nodeAction ?? '') && !iteration;
-  const own = el && (isUndecided ? session.describe(el).element : locate(el));
+  // Where the user wasn't asked which element is meant, what a step acts on is told by its record. What it reads is told by its place.
+  const isInRecord = maySubmit(nodeAction ?? '') && !iteration;
+  const own = el && (isInRecord ? session.describe(el).element : locate(el));
   const locator = own ?? (isToggled ? toggled(context.locator) : context.locator);
   return {
     type,

@@ -36,7 +36,7 @@ export function anchorInFoundRecord(
   return undefined;
 }
 
-/** Whether an element is no part of a name's record: it is a button above that, or the record is a row or has buttons of its own. */
+/** Whether an element is no part of a name's record: it is a button or a filter above that, or the record is a row or has buttons of its own. */
 function isBeside(element: Element, name: Element): boolean {
   const isAbove = element.compareDocumentPosition(name) === Node.DOCUMENT_POSITION_FOLLOWING;
   // A tick box before the name is the record's own.
